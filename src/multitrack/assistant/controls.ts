@@ -8,38 +8,38 @@ import type { AudioType, SoundAssistantSettings } from '../../session/assistant/
 import type { AssistantEdits } from './edits';
 import type { ClipsTarget, FileTarget } from './target';
 
-/** What an editor shows: clips of one type, or a file that has one. */
-export type EditedTarget = (ClipsTarget | FileTarget) & {
+/** Clips of one type, or a file that has a type. */
+export type EditableTarget = (ClipsTarget | FileTarget) & {
   readonly type: AudioType;
   readonly settings: SoundAssistantSettings;
 };
 
-/** What the controls of one editor have in common. */
+/** The context that all controls of an editor share. */
 export interface EditorContext {
   readonly edits: AssistantEdits;
-  /** Has a control show what is set now, and from then on whatever is set. */
-  follow(show: (target: EditedTarget) => void): void;
+  /** Calls `show` with the current settings and after each change of them. */
+  subscribe(show: (target: EditableTarget) => void): void;
 }
 
 type Choice = { readonly value: string | number; readonly label: string };
 
-/** A tick box for a setting that is on or off. */
+/** A checkbox for a setting. */
 export function createSettingCheck(
-  { edits, follow }: EditorContext,
+  { edits, subscribe }: EditorContext,
   path: SettingPath,
   label: string,
 ): HTMLElement {
   const { el, box } = buildCheckBox(label, false);
   box.addEventListener('change', () => edits.set(path, box.checked));
-  follow(({ settings }) => {
+  subscribe(({ settings }) => {
     box.checked = getSettingPath(settings, path) === true;
   });
   return el;
 }
 
-/** A choice list. `unlisted` names a value that is set but none of the options. */
+/** A select for a setting. `unlisted` returns the label of a value that is not among the options. */
 export function createSettingSelect(
-  { edits, follow }: EditorContext,
+  { edits, subscribe }: EditorContext,
   path: SettingPath,
   label: string,
   options: readonly Choice[],
@@ -54,7 +54,7 @@ export function createSettingSelect(
   });
   const build = ({ value, label: text }: Choice) => buildElement('option', { value }, text);
   select.append(...options.map(build));
-  follow(({ settings }) => {
+  subscribe(({ settings }) => {
     const value = getSettingPath(settings, path) as Choice['value'];
     const isListed = options.some((option) => option.value === value);
     while (select.length > options.length) select.options[0].remove();
@@ -69,9 +69,9 @@ export interface SettingSlider extends Pick<AssistantItemInfo, 'min' | 'max' | '
   format(value: number): string;
 }
 
-/** A slider with its value as a text. A drag is one step to undo, and so is a key that is held. */
+/** A slider with its value as text. A drag, or a key that is held, is one undo step. */
 export function createSettingSlider(
-  { edits, follow }: EditorContext,
+  { edits, subscribe }: EditorContext,
   path: SettingPath,
   { label, min, max, step, format }: SettingSlider,
 ): [slider: HTMLInputElement, text: HTMLElement] {
@@ -82,14 +82,14 @@ export function createSettingSlider(
     step,
     'aria-label': label,
     onkeydown(event: KeyboardEvent) {
-      // Undo and Save act here, too; plain keys move the slider or do nothing.
+      // Shortcuts such as Undo and Save still work. All other keys belong to the slider.
       if (isTypingKey(event)) event.stopPropagation();
     },
     oninput: () => edits.set(path, slider.valueAsNumber, { moving: true }),
   });
   beforeEachPress(slider, () => edits.endGesture());
   const text = buildElement('span.setting-value', { 'aria-hidden': 'true' });
-  follow(({ settings }) => {
+  subscribe(({ settings }) => {
     const value = Number(getSettingPath(settings, path)) || 0;
     slider.valueAsNumber = value;
     slider.ariaValueText = text.textContent = format(value);
@@ -97,7 +97,7 @@ export function createSettingSlider(
   return [slider, text];
 }
 
-/** A name, and a control beside it that has the rest of the line or leaves some for a value. */
+/** A row with a label, a control and optionally its value. */
 export function buildSettingRow(name: Node | string, ...controls: HTMLElement[]): HTMLElement {
   return buildElement(
     'div.setting-row',

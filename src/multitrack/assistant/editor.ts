@@ -4,14 +4,14 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { type AssistantTask, assistantTaskItems, audioTypes } from '../../session/assistant/choices';
-import { createSettingCheck, type EditedTarget } from './controls';
+import { createSettingCheck, type EditableTarget } from './controls';
 import { createPresetRow } from './presets';
 import type { FilePreview } from './preview';
 import { buildTaskControls, type SectionContext } from './sections';
 
 export interface AssistantEditor {
   readonly el: HTMLElement;
-  show(target: EditedTarget): void;
+  show(target: EditableTarget): void;
 }
 
 export interface EditorOptions extends Pick<SectionContext, 'edits' | 'tasks'> {
@@ -19,24 +19,24 @@ export interface EditorOptions extends Pick<SectionContext, 'edits' | 'tasks'> {
   clear(): void;
 }
 
-/** All that the settings of a type have, for clips or for a file. */
+/** Creates the editor for the settings of a type, for clips or for a file. */
 export function createAssistantEditor(
   app: App,
-  { mode, type }: EditedTarget,
+  { mode, type }: EditableTarget,
   { edits, tasks, preview, clear }: EditorOptions,
 ): AssistantEditor {
-  const followers: ((target: EditedTarget) => void)[] = [];
+  const subscribers: ((target: EditableTarget) => void)[] = [];
   const forClips = mode === 'session';
   const context: SectionContext = {
     edits,
     tasks,
     type,
     forClips,
-    follow: (show) => followers.push(show),
+    subscribe: (show) => subscribers.push(show),
   };
   const { icon, label, tasks: sections } = audioTypes.find(({ id }) => id === type)!;
   const count = buildElement('span.clip-count');
-  context.follow((target) => {
+  context.subscribe((target) => {
     count.textContent =
       target.mode === 'session' && target.ids.length > 1 ? `${target.ids.length} clips` : '';
   });
@@ -56,48 +56,48 @@ export function createAssistantEditor(
   return {
     el,
     show(target) {
-      for (const show of followers) show(target);
+      for (const show of subscribers) show(target);
     },
   };
 }
 
 function buildSection(app: App, task: AssistantTask, context: SectionContext): HTMLElement {
   const { prefs } = app;
-  const { type, follow } = context;
+  const { type, subscribe } = context;
   const { label, hasToggle } = assistantTaskItems[task];
   const key = `${type}.${task}`;
   const body = buildElement('div.section-body', buildTaskControls(task, context));
   const isCollapsed = () => prefs.get('soundAssistantCollapsed')[key] === true;
-  const fold = buildIconButton('chevron-down', '', {
+  const foldButton = buildIconButton('chevron-down', '', {
     onclick() {
       prefs.set('soundAssistantCollapsed', {
         ...prefs.get('soundAssistantCollapsed'),
         [key]: !isCollapsed(),
       });
-      showFold();
+      updateFold();
     },
   });
-  const showFold = () => {
+  const updateFold = () => {
     const collapsed = isCollapsed();
     body.hidden = collapsed;
-    fold.ariaLabel = fold.title = `${collapsed ? 'Expand' : 'Collapse'} ${label}`;
-    fold.ariaExpanded = String(!collapsed);
-    fold.replaceChildren(createIcon(collapsed ? 'chevron-right' : 'chevron-down', 14));
+    foldButton.ariaLabel = foldButton.title = `${collapsed ? 'Expand' : 'Collapse'} ${label}`;
+    foldButton.ariaExpanded = String(!collapsed);
+    foldButton.replaceChildren(createIcon(collapsed ? 'chevron-right' : 'chevron-down', 14));
   };
-  showFold();
+  updateFold();
   const heading = hasToggle
     ? createSettingCheck(context, [task, 'on'], label)
     : buildElement('span.check', label);
   if (hasToggle) {
-    follow(({ settings }) => {
+    subscribe(({ settings }) => {
       const section = settings[task] as { readonly on: boolean } | undefined;
       body.classList.toggle('is-off', !section?.on);
     });
   }
-  return buildElement('section', buildElement('div.section-head', fold, heading), body);
+  return buildElement('section', buildElement('div.section-head', foldButton, heading), body);
 }
 
-function buildFileFooter({ follow, tasks }: SectionContext, preview: FilePreview): HTMLElement {
+function buildFileFooter({ subscribe, tasks }: SectionContext, preview: FilePreview): HTMLElement {
   const toggle = buildElement(
     'button.button.preview-toggle',
     {
@@ -117,7 +117,7 @@ function buildFileFooter({ follow, tasks }: SectionContext, preview: FilePreview
     { type: 'button', onclick: () => tasks.applyToFile() },
     'Apply',
   );
-  follow((target) => {
+  subscribe((target) => {
     toggle.disabled = tasks.busy;
     toggle.ariaPressed = String(preview.on);
     range.textContent = target.doc.hasSelection ? 'Selection' : 'Entire file';

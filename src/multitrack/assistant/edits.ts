@@ -13,11 +13,11 @@ import type { AudioType, SoundAssistantSettings } from '../../session/assistant/
 import type { FilePreview } from './preview';
 import { assistantTarget, type FileTarget, setFileAssistantSettings } from './target';
 
-/** Changes the settings of what is in front: those of clips as steps of their session, those of a file at once. */
+/** Changes the settings of the selected clips, as undo steps of their session, or those of the active file. */
 export class AssistantEdits {
   readonly #app: App;
   readonly #preview: FilePreview;
-  /** A file's settings are another. Sessions tell of theirs by themselves. */
+  /** Called when the settings of a file have changed. Sessions emit events for their clips. */
   readonly #onFileChange: () => void;
 
   constructor(app: App, preview: FilePreview, onFileChange: () => void) {
@@ -44,7 +44,7 @@ export class AssistantEdits {
     }
   }
 
-  /** While a slider is moving, all its values are one step, until `endGesture`. */
+  /** With `moving`, all changes are merged into one undo step, until `endGesture`. */
   set(path: SettingPath, value: unknown, { moving = false } = {}): void {
     const target = assistantTarget(this.#app);
     if (target.mode === 'file' && target.settings) {
@@ -73,7 +73,7 @@ export class AssistantEdits {
 
   setFile({ doc }: Pick<FileTarget, 'doc'>, settings: SoundAssistantSettings | null): void {
     setFileAssistantSettings(doc, settings);
-    this.#preview.follow(doc);
+    this.#preview.update(doc);
     this.#onFileChange();
   }
 }

@@ -25,7 +25,7 @@ async function showClips(...clips: Partial<ClipSeed>[]) {
 const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }));
 const tick = (name: string) => userEvent.click(page.getByRole('checkbox', { name, exact: true }));
 
-/** Moves a slider as a hand does, with the keyboard on it. */
+/** Drags a focused slider through some values. */
 function slide(label: string, ...values: number[]): HTMLInputElement {
   const slider = document.querySelector<HTMLInputElement>(`.assistant-panel [aria-label='${label}']`)!;
   slider.focus();
@@ -37,7 +37,7 @@ function slide(label: string, ...values: number[]): HTMLInputElement {
   return slider;
 }
 
-test('a drag of a slider is one step for all clips, and leaves the slider where it is', async () => {
+test('records a drag of a slider as one undo step for all clips, and keeps its focus', async () => {
   const { session } = await showClips({ id: 'a' }, { id: 'b', start: rate });
   await press('SFX');
   await tick('Pan');
@@ -52,7 +52,7 @@ test('a drag of a slider is one step for all clips, and leaves the slider where 
   for (const { fx } of session.state.clips) expect(fx[0].values).toMatchObject({ centerPan: -60 });
 });
 
-test('a mono clip is as loud in the mixdown as its target says', async () => {
+test('matches the loudness of a mono clip in the mixdown', async () => {
   const { app, session } = await showClips({ length: 4 * rate });
   await press('Dialogue');
   await press('Auto-Match');
@@ -61,7 +61,7 @@ test('a mono clip is as loud in the mixdown as its target says', async () => {
   expect((await measureLoudness({ sampleRate: rate, channels })).integrated).toBeCloseTo(-23, 1);
 });
 
-test('a clip gets its duration from what it played at first, and a piece of it gets its passage back', async () => {
+test('changes the duration of a clip from its original, and restores the range of a piece', async () => {
   const { session, clip } = await showClips({ length: 4 * rate });
   const [{ sourceId }] = session.state.clips;
   await press('Music');
@@ -80,7 +80,7 @@ test('a clip gets its duration from what it played at first, and a piece of it g
   expect(piece).toMatchObject({ sourceId, offset: rate, length: 3 * rate });
 });
 
-test('work on clips does not take back what was edited meanwhile', async () => {
+test('keeps edits that were made while the loudness was measured', async () => {
   const { session, clip } = await showClips({ length: 4 * rate });
   await press('Dialogue');
   (page.getByRole('button', { name: 'Auto-Match' }).element() as HTMLElement).click();
@@ -89,7 +89,7 @@ test('work on clips does not take back what was edited meanwhile', async () => {
   expect(clip()).toMatchObject({ name: 'Kept', soundAssistant: { loudness: { measured: null } } });
 });
 
-test('a file is heard as it will be, and then only as it is', async () => {
+test('previews a file, and ends the preview when the settings are applied', async () => {
   const app = await createEditorOnPage();
   const doc = openAudio(app, [tone(0.1, 4), tone(0.1, 4), tone(0, 4), tone(0, 4), tone(0, 4), tone(0.05, 4)]);
   const { channels } = doc.state;
@@ -112,7 +112,7 @@ test('a file is heard as it will be, and then only as it is', async () => {
   await expect.element(page.getByRole('checkbox', { name: 'Loudness' })).not.toBeChecked();
 });
 
-test('speech comes to its target without its peaks, and a mono file has no sides', async () => {
+test('limits the peaks of speech at its loudness target, and offers no pan for a mono file', async () => {
   const app = await createEditorOnPage();
   // Short words far louder than the rest.
   const words = createChannel(8 * rate, (i) => (i % rate < 2400 ? 0.9 : 0.05) * Math.sin(i / 7));
@@ -136,7 +136,7 @@ test('speech comes to its target without its peaks, and a mono file has no sides
   expect(truePeakDb).toBeLessThan(-0.9);
 });
 
-test('ducking says what is missing, and keeps the clip as it is', async () => {
+test('reports missing triggers for ducking, and keeps the clip', async () => {
   const { session } = await showClips({ id: 'a' }, { id: 'b', start: rate });
   session.selectClips(['a']);
   await press('Music');

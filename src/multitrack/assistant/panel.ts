@@ -7,7 +7,7 @@ import { createIcon } from '../../core/ui/icons';
 import { announce } from '../../core/ui/toast';
 import { audioTypes } from '../../session/assistant/choices';
 import type { AudioType } from '../../session/assistant/settings';
-import type { EditedTarget } from './controls';
+import type { EditableTarget } from './controls';
 import { type AssistantEditor, createAssistantEditor } from './editor';
 import { AssistantEdits, typeLabel } from './edits';
 import './panel.css';
@@ -15,14 +15,14 @@ import { FilePreview } from './preview';
 import { type AssistantTarget, assistantTarget, type ClipsTarget, type FileTarget } from './target';
 import { AssistantTasks } from './tasks';
 
-/** Asks what clips or a file are, and then offers what can be done for such audio. */
+/** The Sound Assistant panel. Clips or a file first get an audio type, which determines the available settings. */
 export function createAssistantPanel(app: App): PanelInstance {
   const el = buildElement('div.assistant-panel');
   const { redraw, show, hide } = redrawWhileShown(draw);
   const preview = new FilePreview(app);
   const edits = new AssistantEdits(app, preview, redraw);
   const tasks = new AssistantTasks(app, edits, preview, redraw);
-  /** The editor lasts as long as its key, so that focus and scroll position do. */
+  /** The editor is reused while its key stays the same, to keep the focus and the scroll position. */
   let shown: { readonly key: string; readonly editor: AssistantEditor | null } | null = null;
 
   function draw(): void {
@@ -30,14 +30,14 @@ export function createAssistantPanel(app: App): PanelInstance {
     const key = keyOf(target);
     if (shown?.key !== key) {
       const top = el.querySelector('.assistant-scroll')?.scrollTop ?? 0;
-      const editor = isEdited(target)
+      const editor = isEditable(target)
         ? createAssistantEditor(app, target, { edits, tasks, preview, clear })
         : null;
       shown = { key, editor };
       el.replaceChildren(editor?.el ?? buildUntyped(target));
-      if (isEdited(target)) editor!.show(target);
+      if (isEditable(target)) editor!.show(target);
       el.querySelector('.assistant-scroll')?.scrollTo({ top });
-    } else if (isEdited(target)) shown.editor!.show(target);
+    } else if (isEditable(target)) shown.editor!.show(target);
   }
 
   function buildUntyped(target: AssistantTarget): HTMLElement {
@@ -61,7 +61,10 @@ export function createAssistantPanel(app: App): PanelInstance {
     announce('Audio type cleared');
   }
 
-  /** Moves the focus on if a button had it. A click leaves it in the editor, so that Space plays. */
+  /**
+   * Redraws the panel. If one of its buttons had the focus, moves it to another element. After a click, the focus stays
+   * in the document, so that Space plays.
+   */
   function drawWithFocus(next: string): void {
     const hadFocus = el.querySelector('button:focus') !== null;
     draw();
@@ -80,7 +83,7 @@ export function createAssistantPanel(app: App): PanelInstance {
   return { el, show, hide, focus: () => el.querySelector<HTMLElement>('button, input, select')?.focus() };
 }
 
-function isEdited(target: AssistantTarget): target is EditedTarget {
+function isEditable(target: AssistantTarget): target is EditableTarget {
   return 'settings' in target && target.settings !== null;
 }
 

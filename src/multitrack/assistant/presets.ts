@@ -12,8 +12,8 @@ import {
 import type { AudioType, SoundAssistantSettings } from '../../session/assistant/settings';
 import { buildSettingRow, type EditorContext } from './controls';
 
-/** The presets of a type, with what saves and deletes the user's own. */
-export function createPresetRow(app: App, type: AudioType, { edits, follow }: EditorContext): HTMLElement {
+/** The list of presets of a type, with buttons to save and delete those of the user. */
+export function createPresetRow(app: App, type: AudioType, { edits, subscribe }: EditorContext): HTMLElement {
   const { prefs } = app;
   const listed = () => listAssistantPresets(type, prefs.get('soundAssistantPresets'));
   let current: SoundAssistantSettings;
@@ -70,7 +70,7 @@ export function createPresetRow(app: App, type: AudioType, { edits, follow }: Ed
     title: 'Save as preset',
     onclick: save,
   });
-  follow(({ settings }) => {
+  subscribe(({ settings }) => {
     current = settings;
     const presets = listed();
     const shown = presets.find(({ name }) => name === settings.preset);

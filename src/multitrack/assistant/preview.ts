@@ -6,7 +6,7 @@ import type { SoundAssistantSettings } from '../../session/assistant/settings';
 import { assistantRackSlots } from '../../session/assistant/steps';
 import { fileAssistantSettings } from './target';
 
-/** Has the file in front played as its settings would make it sound. */
+/** Plays the active file with its assistant settings. */
 export class FilePreview {
   readonly #app: App;
   #chain: ChainEntry[] | null = null;
@@ -15,7 +15,7 @@ export class FilePreview {
     this.#app = app;
   }
 
-  /** Another preview, or another document, ends this one. */
+  /** False as soon as another preview has started. */
   get on(): boolean {
     return this.#chain !== null && this.#app.previewFx === this.#chain;
   }
@@ -31,8 +31,8 @@ export class FilePreview {
     if (this.on) this.#play(null);
   }
 
-  /** Takes over what has changed in the file's settings. */
-  follow(doc: AudioDocument): void {
+  /** Updates the preview after a change of the settings. */
+  update(doc: AudioDocument): void {
     const settings = fileAssistantSettings(doc);
     if (!this.on) return;
     if (settings) this.start(doc, settings);

@@ -22,19 +22,19 @@ import {
   createSettingCheck,
   createSettingSelect,
   createSettingSlider,
-  type EditedTarget,
+  type EditableTarget,
   type EditorContext,
 } from './controls';
 import type { AssistantTasks } from './tasks';
 
 export interface SectionContext extends EditorContext {
   readonly type: AudioType;
-  /** Clips have more to set than files. */
+  /** Whether clips are edited, which have more settings than files. */
   readonly forClips: boolean;
   readonly tasks: AssistantTasks;
 }
 
-/** What a section holds under its heading. */
+/** The controls of a section. */
 export function buildTaskControls(task: AssistantTask, context: SectionContext): HTMLElement[] {
   switch (task) {
     case 'loudness':
@@ -57,13 +57,13 @@ export function buildTaskControls(task: AssistantTask, context: SectionContext):
   }
 }
 
-/** Has a note in the place of controls that do nothing to a mono file. */
-function needsStereo({ follow }: EditorContext, name: string, rows: HTMLElement[]): HTMLElement[] {
+/** Replaces the controls by a note for mono files, on which they have no effect. */
+function needsStereo({ subscribe }: EditorContext, name: string, rows: HTMLElement[]): HTMLElement[] {
   const note = buildElement(
     'p.readout',
     `${name} places sound between left and right, so it needs a stereo file.`,
   );
-  follow(({ mode, doc }) => {
+  subscribe(({ mode, doc }) => {
     const isMono = mode === 'file' && doc.channelCount === 1;
     note.hidden = !isMono;
     for (const row of rows) row.hidden = isMono;
@@ -87,7 +87,7 @@ function itemControls(context: EditorContext, task: AssistantTask, item: Assista
 }
 
 function loudnessControls(context: SectionContext): HTMLElement[] {
-  const { follow } = context;
+  const { subscribe } = context;
   const target = createSettingSelect(
     context,
     ['loudness', 'target'],
@@ -96,7 +96,7 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
     (value) => `${value} LUFS`,
   );
   const readout = buildElement('p.readout', { 'aria-live': 'polite' });
-  follow((edited) => {
+  subscribe((edited) => {
     const { measured } = edited.settings.loudness;
     const several = edited.mode === 'session' && edited.clips.length > 1 ? ' (first clip)' : '';
     const text =
@@ -112,7 +112,7 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
 }
 
 function durationControls(context: SectionContext): HTMLElement[] {
-  const { edits, follow, forClips } = context;
+  const { edits, subscribe, forClips } = context;
   const field = buildNumberField({
     min: 0.1,
     max: 36_000,
@@ -124,7 +124,7 @@ function durationControls(context: SectionContext): HTMLElement[] {
     },
   });
   const readout = buildElement('p.readout');
-  follow((edited) => {
+  subscribe((edited) => {
     if (document.activeElement !== field) field.valueAsNumber = edited.settings.duration?.seconds ?? 30;
     readout.textContent = durationText(edited);
   });
@@ -132,16 +132,16 @@ function durationControls(context: SectionContext): HTMLElement[] {
   return [buildSettingRow('Target (s)', field), buildElement('div.task-row', button, readout)];
 }
 
-function durationText(edited: EditedTarget): string {
+function durationText(edited: EditableTarget): string {
   const { doc } = edited;
   const time = (frames: number) => formatTimeText(frames, doc.sampleRate);
   if (edited.mode === 'file') {
     const [start, end] = doc.editRange();
     return `${doc.hasSelection ? 'Selection' : 'File'} is ${time(end - start)}. Apply stretches it without changing its pitch.`;
   }
-  const { lead } = edited;
-  const now = lead.soundAssistant?.duration?.orig ? `, now ${time(lead.length)}` : '';
-  const original = time(originalAudio(lead).length);
+  const { firstClip } = edited;
+  const now = firstClip.soundAssistant?.duration?.orig ? `, now ${time(firstClip.length)}` : '';
+  const original = time(originalAudio(firstClip).length);
   return `Original ${original}${now}. The music is stretched without changing its pitch.`;
 }
 
@@ -150,7 +150,7 @@ function duckingControls(context: SectionContext): HTMLElement[] {
     const note = 'Ducking lowers this audio under other clips, so it works on clips in a multitrack session.';
     return [buildElement('p.readout', note)];
   }
-  const { edits, follow } = context;
+  const { edits, subscribe } = context;
   const boxes = audioTypes.map(({ id, label }) => ({ id, ...buildCheckBox(label, false) }));
   const against = buildElement(
     'div.duck-against',
@@ -164,7 +164,7 @@ function duckingControls(context: SectionContext): HTMLElement[] {
     },
     boxes.map(({ el }) => el),
   );
-  follow(({ settings }) => {
+  subscribe(({ settings }) => {
     for (const { id, box } of boxes) box.checked = settings.ducking?.against.includes(id) ?? false;
   });
   const slider = (name: string, label: string, min: number, max: number, step: number, unit: string) => {
@@ -200,12 +200,12 @@ function buildSliderRow(
 }
 
 function buildTaskButton(
-  { follow, tasks }: SectionContext,
+  { subscribe, tasks }: SectionContext,
   label: string,
   task: 'matchLoudness' | 'applyDurations' | 'generateKeyframes',
 ): HTMLButtonElement {
   const button = buildButton(label, () => tasks[task]());
-  follow(() => {
+  subscribe(() => {
     button.disabled = tasks.busy;
   });
   return button;

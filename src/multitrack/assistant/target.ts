@@ -10,14 +10,14 @@ import type { Clip } from '../../session/records';
 export interface ClipsTarget {
   readonly mode: 'session';
   readonly doc: SessionDocument;
-  /** The selected ones, by their start. */
+  /** The selected clips, sorted by start. */
   readonly clips: readonly Clip[];
   readonly ids: readonly string[];
-  /** What all of them are. Null where none is anything yet, or they differ. */
+  /** The type of all clips. Null: they have none, or different ones. */
   readonly type: AudioType | null;
   readonly mixed: boolean;
-  /** The clip that speaks for all of them. */
-  readonly lead: Clip;
+  /** The clip whose values are displayed. */
+  readonly firstClip: Clip;
   readonly settings: SoundAssistantSettings | null;
 }
 
@@ -28,7 +28,7 @@ export interface FileTarget {
   readonly settings: SoundAssistantSettings | null;
 }
 
-/** What the Sound Assistant works on: the selected clips, or the file in front. */
+/** The clips or the file that the Sound Assistant edits. */
 export type AssistantTarget =
   | { readonly mode: 'none' }
   | { readonly mode: 'session-empty'; readonly doc: SessionDocument }
@@ -43,21 +43,21 @@ export function assistantTarget({ active: doc }: App): AssistantTarget {
   if (!isSession(doc)) return { mode: 'none' };
   const clips = doc.clipSelection;
   if (clips.length === 0) return { mode: 'session-empty', doc };
-  const [lead] = clips;
+  const [firstClip] = clips;
   const ids = clips.map(({ id }) => id);
-  const mixed = clips.some(({ soundAssistant }) => soundAssistant?.type !== lead.soundAssistant?.type);
-  const settings = mixed ? null : clipAssistantSettings(lead);
-  return { mode: 'session', doc, clips, ids, type: settings?.type ?? null, mixed, lead, settings };
+  const mixed = clips.some(({ soundAssistant }) => soundAssistant?.type !== firstClip.soundAssistant?.type);
+  const settings = mixed ? null : clipAssistantSettings(firstClip);
+  return { mode: 'session', doc, clips, ids, type: settings?.type ?? null, mixed, firstClip, settings };
 }
 
-/** They last as long as the file is open. */
+/** The settings of open files. They are not saved. */
 const fileSettings = new WeakMap<AudioDocument, SoundAssistantSettings>();
 
 export function fileAssistantSettings(doc: AudioDocument): SoundAssistantSettings | null {
   return fileSettings.get(doc) ?? null;
 }
 
-/** Null forgets them. */
+/** Null: removes the settings. */
 export function setFileAssistantSettings(doc: AudioDocument, settings: SoundAssistantSettings | null): void {
   const normalized = normalizeAssistantSettings(settings);
   if (normalized) fileSettings.set(doc, normalized);

@@ -20,7 +20,7 @@ import { assistantTarget, type ClipsTarget, type FileTarget, fileAssistantSettin
 
 const noAudio = 'There is no audio to process.';
 
-/** Why there is nothing that these clips could make room for. Null where there is. */
+/** The reason why there are no triggers for ducking. Null: there are some. */
 function missingForDucking(
   { on, against }: DuckingSettings,
   { clips }: SessionState,
@@ -35,19 +35,22 @@ function missingForDucking(
   return `No other clip is ${types} yet. Select the clips to make room for, and give them that type.`;
 }
 
-/** The work behind the panel's buttons: one at a time, and none of it overwrites what was edited meanwhile. */
+/**
+ * The long-running actions of the panel, one at a time. Their results are rejected if the document was edited in the
+ * meantime.
+ */
 export class AssistantTasks {
   busy = false;
   readonly #app: App;
   readonly #edits: AssistantEdits;
   readonly #preview: FilePreview;
-  readonly #onBusy: () => void;
+  readonly #onBusyChange: () => void;
 
   constructor(app: App, edits: AssistantEdits, preview: FilePreview, onBusy: () => void) {
     this.#app = app;
     this.#edits = edits;
     this.#preview = preview;
-    this.#onBusy = onBusy;
+    this.#onBusyChange = onBusy;
   }
 
   async matchLoudness(): Promise<void> {
@@ -67,7 +70,7 @@ export class AssistantTasks {
     });
   }
 
-  /** Has the file in front played as Apply would make it: its loudness is measured first. */
+  /** Previews the active file as Apply would change it. This first measures its loudness. */
   async preview(): Promise<void> {
     const target = assistantTarget(this.#app);
     if (target.mode !== 'file' || !target.settings) return;
@@ -75,7 +78,7 @@ export class AssistantTasks {
     if (settings.loudness.on && !(await this.#measureFile(target))) return;
     const current = fileAssistantSettings(doc);
     if (current && doc === this.#app.active) this.#preview.start(doc, current);
-    this.#onBusy();
+    this.#onBusyChange();
   }
 
   generateKeyframes(): void {
@@ -117,7 +120,7 @@ export class AssistantTasks {
       const smooth = editSmoothFrames(this.#app, state.sampleRate);
       const rendered = { before: state, after, start, end, mask, smooth, selected: hasSelection };
       return () => {
-        // Or the new sound would be heard with all of it once more.
+        // Otherwise the preview would process the result again.
         this.#preview.stop();
         return applyRendered(doc, label, { ...rendered, name: 'Sound Assistant' });
       };
@@ -164,7 +167,10 @@ export class AssistantTasks {
     });
   }
 
-  /** The work answers with what puts its result in place. False when it failed, which is said, or was cancelled. */
+  /**
+   * Runs `work`, which returns a function that applies the result. Returns false if it was cancelled or has failed,
+   * which is reported.
+   */
   async #run(
     title: string,
     work: (
@@ -174,7 +180,7 @@ export class AssistantTasks {
   ): Promise<boolean> {
     if (this.busy) return false;
     this.busy = true;
-    this.#onBusy();
+    this.#onBusyChange();
     try {
       const finish = await runWithProgress(title, work);
       return await finish();
@@ -186,7 +192,7 @@ export class AssistantTasks {
       return false;
     } finally {
       this.busy = false;
-      this.#onBusy();
+      this.#onBusyChange();
     }
   }
 }

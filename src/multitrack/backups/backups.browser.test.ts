@@ -42,16 +42,16 @@ async function mediaFiles(): Promise<string[]> {
 
 async function open(tab: string) {
   const { app, session } = await showSession({ id: 'a' });
-  // The App's own would come in between whenever the page is hidden, and on a busy machine.
+  // The App's backups would interfere whenever the page is hidden, and on a busy machine.
   vi.spyOn(app.sessionBackup!, 'run').mockResolvedValue();
   const backups = new SessionBackup(app, store, tab);
-  // Or it would go on with that whenever the page is hidden, as by the tests of another file.
+  // Otherwise, it would run whenever the page is hidden, such as by tests of other files.
   onTestFinished(() => app.prefs.set('sessionBackup', false));
   const change = (tempo: number) => session.apply('Tempo', { ...session.state, tempo });
   return { app, session, backups, change };
 }
 
-test('backups share the sounds that stay the same, and only the newest ones stay', async () => {
+test('shares unchanged audio between backups, and keeps only the newest ones', async () => {
   const { app, session, backups, change } = await open('one');
   await backups.run();
   expect(await backups.list()).toEqual([]);
@@ -77,7 +77,7 @@ test('backups share the sounds that stay the same, and only the newest ones stay
   expect(await mediaFiles()).toHaveLength(1);
 });
 
-test('older backups are deleted if the storage has no room for the next one', async () => {
+test('deletes older backups if the storage is full', async () => {
   const { session, backups, change } = await open('promised');
   for (const tempo of [61, 62, 63, 64]) {
     const write = vi.spyOn(store, 'writeMedia');
@@ -89,7 +89,7 @@ test('older backups are deleted if the storage has no room for the next one', as
   expect((await backups.list()).map(({ text }) => JSON.parse(text).session.tempo)).toEqual([64, 63]);
 });
 
-test('the backup that somebody chooses is still there, whatever is backed up meanwhile', async () => {
+test('deletes no backup while the user chooses one', async () => {
   const { app, session, backups, change } = await open('chosen');
   app.sessionBackup = backups;
   app.prefs.set('sessionBackupMax', 1);
@@ -110,7 +110,7 @@ test('the backup that somebody chooses is still there, whatever is backed up mea
   expect([restored.state.tempo, levels(restored)]).toEqual([61, ['0.50']]);
 });
 
-test('a session that its tab has left unsaved comes back with its sound, and is offered once', async () => {
+test('restores an unsaved session of a closed tab with its audio, and offers it once', async () => {
   const left = await open('left');
   left.change(90);
   await left.backups.run();
@@ -126,10 +126,10 @@ test('a session that its tab has left unsaved comes back with its sound, and is 
   expect(await backups.check()).toEqual([]);
 });
 
-/** What the next page offers should all that are open end now. */
+/** The backups that the next page offers if all open ones crash now. */
 const leftBehind = async () => offerableBackups(await store.list(), new Set()).map(({ key }) => key);
 
-test('a session that came back and was saved is not offered again, though it has no new backup yet', async () => {
+test('does not offer a restored session again after it was saved', async () => {
   const left = await open('left');
   left.change(90);
   await left.backups.run();
@@ -144,7 +144,7 @@ test('a session that came back and was saved is not offered again, though it has
   expect(await backups.list()).toEqual([]);
 });
 
-test('a session whose last edits were undone after they were saved is offered', async () => {
+test('offers a session that was changed by undo after it was saved', async () => {
   const { session, backups, change } = await open('undone');
   change(90);
   await backups.run();
@@ -157,7 +157,7 @@ test('a session whose last edits were undone after they were saved is offered', 
   expect([JSON.parse(newest.text).session.tempo, await leftBehind()]).toEqual([90, [newest.key]]);
 });
 
-test('a session that nobody was asked about comes back after any time, and expires then', async () => {
+test('expires a backup only after it was offered', async () => {
   const left = await open('left');
   left.change(90);
   await left.backups.run();
@@ -171,13 +171,13 @@ test('a session that nobody was asked about comes back after any time, and expir
   expect(await backups.list()).toEqual([]);
 });
 
-test('whenever the next crash comes, a session that came back is offered once', async () => {
+test('offers a restored session once after another crash', async () => {
   const left = await open('left');
   left.change(90);
   await left.backups.run();
   const { app, backups } = await open('next');
   const offered = await backups.check();
-  // As while a stretch of the session is made again.
+  // As if a stretched clip of the session was still being rendered.
   const later = vi.spyOn(backups, 'run').mockResolvedValue();
   const restoring = showRestoreSessionsDialog(app, backups, offered);
   await page.getByRole('button', { name: 'Restore', exact: true }).click();
@@ -189,7 +189,7 @@ test('whenever the next crash comes, a session that came back is offered once', 
   expect([await leftBehind(), newest.tab]).toEqual([[newest.key], 'next']);
 });
 
-test('after a crash, unsaved files are offered first and sessions next', async () => {
+test('offers unsaved files before sessions after a crash', async () => {
   const { app, backups, change } = await open('crashed');
   change(90);
   await backups.run();
@@ -208,7 +208,7 @@ test('after a crash, unsaved files are offered first and sessions next', async (
   await next.app.sessionBackup!.run();
 });
 
-test('a backup that another tab has just begun to write is left alone', async () => {
+test('keeps a backup that another tab is writing', async () => {
   await store.list();
   const root = await navigator.storage.getDirectory();
   const folder = await root.getDirectoryHandle('quavelle-session-backups');
@@ -217,7 +217,7 @@ test('a backup that another tab has just begun to write is left alone', async ()
   await expect(folder.getFileHandle('other-a-1.json')).resolves.toBeTruthy();
 });
 
-test('what a crash has left half written goes with a later start', async () => {
+test('deletes incomplete files of a crashed page later', async () => {
   await store.list();
   const root = await navigator.storage.getDirectory();
   const folder = await root.getDirectoryHandle('quavelle-session-backups');
@@ -237,7 +237,7 @@ test('what a crash has left half written goes with a later start', async () => {
   expect(left).toEqual(['media']);
 });
 
-test('what was saved or closed is not offered, though its backups stay until the storage is full', async () => {
+test('keeps backups of saved and closed sessions until the storage is full, without offering them', async () => {
   const saved = await open('saved');
   saved.change(90);
   await saved.backups.run();
@@ -253,7 +253,7 @@ test('what was saved or closed is not offered, though its backups stay until the
   expect([await backups.list(), await mediaFiles()]).toEqual([[], []]);
 });
 
-test('a sound that was edited is backed up, though its session is the same', async () => {
+test('backs up edited audio of an unchanged session', async () => {
   const { session, backups, change } = await open('edited');
   change(90);
   await backups.run();
@@ -267,7 +267,7 @@ test('a sound that was edited is backed up, though its session is the same', asy
   expect(pool.get(sourceId)!.channels[0].toArray(0, 1)[0]).toBe(0.25);
 });
 
-/** A page with autosave, whose files lie in a storage of the test's own. */
+/** A page with autosave and a storage for this test. */
 async function openStored(tab: string) {
   const opened = await open(tab);
   const { app } = opened;
@@ -283,9 +283,9 @@ const levels = ({ state, pool }: SessionDocument) =>
   state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0].toArray(0, 1)[0].toFixed(2));
 
 test.each([
-  ['in its old place', 0],
-  ['also when the clock was set back', -3_600_000],
-])('after a crash, a session has the newest sound of each file, %s', async (_, shift) => {
+  ['at its path', 0],
+  ['even if the clock was set back', -3_600_000],
+])('restores a session with the newest audio of each file after a crash, %s', async (_, shift) => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const left = await openStored('left');
@@ -324,7 +324,7 @@ test.each([
   expect(next.app.documents.filter(({ dirty }) => dirty)).toEqual([]);
 });
 
-test('a stretch that was edited by hand comes back as such after a crash', async () => {
+test('restores an edited stretch after a crash', async () => {
   const { app, session, backups } = await open('left');
   clipStretcher(app, session).apply('Stretch Clip', ['a'], { mode: 'realtime', ratio: 1.5 });
   await session.whenSettled();
@@ -338,7 +338,7 @@ test('a stretch that was edited by hand comes back as such after a crash', async
   expect(levels(restored)).toEqual(['0.30']);
 });
 
-test('of sessions that come back with one file, each stores its newest sound', async () => {
+test('stores the newest audio of a file with each of two restored sessions', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const left = await openStored('shared');
@@ -372,9 +372,9 @@ test('of sessions that come back with one file, each stores its newest sound', a
 });
 
 test.each([
-  ['before its session does', false],
-  ['while it is written anew', true],
-])('a file comes back once, also when the next crash comes %s', async (_, withSession) => {
+  ['before its session is restored', false],
+  ['while it is written again', true],
+])('restores a file once if the next crash happens %s', async (_, withSession) => {
   const left = await openStored('first');
   const voice = left.openFile('Voice.wav', 0.1);
   await insertDocs(left.app, left.session, [voice]);
@@ -414,7 +414,7 @@ test.each([
   expect(names.filter((name) => name.startsWith('Voice'))).toEqual(['Voice.wav']);
 });
 
-/** A session with a take on its first track, recorded from its first second on. */
+/** A session with a take on its first track, recorded from 1 s on. */
 async function record(tab: string) {
   const left = await openStored(tab);
   registerRecording(left.app);
@@ -428,7 +428,7 @@ async function record(tab: string) {
   return { ...left, id };
 }
 
-test('a file that came back with its session finds that again after the next crash', async () => {
+test('links a restored file to its session again after the next crash', async () => {
   const left = await openStored('fourth');
   const piano = left.openFile('Piano.wav', 0.1);
   await insertDocs(left.app, left.session, [piano]);
@@ -449,7 +449,7 @@ test('a file that came back with its session finds that again after the next cra
   expect(names.filter((name) => name.startsWith('Piano'))).toEqual(['Piano.wav']);
 });
 
-test('a take is backed up at once, and comes back on its track instead of as a file', async () => {
+test('backs up a take immediately, and restores it on its track instead of as a file', async () => {
   const { id, ...left } = await record('recorded');
   const isBackedUp = async () =>
     (await left.backups.list()).some(({ tab, media }) => tab === 'recorded' && media.length === 2);
@@ -470,7 +470,7 @@ test('a take is backed up at once, and comes back on its track instead of as a f
   expect(names).toContainEqual(['Track 1_Take.wav', true]);
 });
 
-test('a take whose backup was cut short comes back as a file, and its session plays that', async () => {
+test('restores a take with an incomplete backup as a file that its session plays', async () => {
   const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));
   const left = await record('short');
   await expect.poll(async () => (await left.backups.list()).some(({ tab }) => tab === 'short')).toBe(true);
@@ -487,7 +487,7 @@ test('a take whose backup was cut short comes back as a file, and its session pl
   expect(restored.sourceLength(sourceId)).toBe(take.length);
 });
 
-test('what was saved after a crash stays, and what the crash had left comes back beside it', async () => {
+test('keeps a version that was saved after a crash, and restores the crashed one beside it', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const item = { name: 'Song.qvsx', path };
@@ -531,7 +531,7 @@ test('what was saved after a crash stays, and what the crash had left comes back
   ]);
 });
 
-test('a backup that is opened as a new session is saved beside the stored one', async () => {
+test('saves a backup that was opened as a new session beside the stored one', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const { app, session, backups, change } = await openStored('new');
@@ -542,12 +542,12 @@ test('a backup that is opened as a new session is saved beside the stored one', 
   const restored = await backups.restore(manifest);
   await saveSession(app, restored);
   expect([session.source.path, restored.source.path]).toEqual([path, path.replace('Song', 'Song 2')]);
-  // Another tab, say, has put another session there.
+  // As if another tab had stored another session there.
   reportStoredFile(app, path, null);
   expect(session.dirty).toBe(true);
 });
 
-test('the last backup is the latest, also when the clock was set back', async () => {
+test('keeps the latest backups even if the clock was set back', async () => {
   const { app, backups, change } = await open('clock');
   app.prefs.set('sessionBackupMax', 2);
   const start = Date.now();
@@ -566,7 +566,7 @@ test('the last backup is the latest, also when the clock was set back', async ()
   expect(kept.map(({ text }) => JSON.parse(text).session.tempo)).toEqual([63, 62]);
 });
 
-test('a file that a full disk has left empty is written again', async () => {
+test('writes an audio file again that a full disk has left empty', async () => {
   const { session, backups, change } = await open('full');
   change(80);
   const { media } = await backups.backup(session);
@@ -576,7 +576,7 @@ test('a file that a full disk has left empty is written again', async () => {
   expect((await store.readMedia(media[0].key)).size).toBe(44 + 48_000 * 4);
 });
 
-test('a session is backed up anew once the browser has cleared its storage', async () => {
+test('backs up a session again after the browser has cleared its storage', async () => {
   const { backups, change } = await open('cleared');
   change(90);
   await backups.run();
@@ -586,7 +586,7 @@ test('a session is backed up anew once the browser has cleared its storage', asy
   expect([await backups.list(), await mediaFiles()]).toMatchObject([{ length: 1 }, { length: 1 }]);
 });
 
-test('a backup that was cut short has the session with what was written, and the rest as it was before', async () => {
+test('completes an interrupted backup with earlier versions of the audio', async () => {
   const { session, backups, change } = await open('cut');
   const [{ sourceId }] = session.state.clips;
   change(90);
@@ -613,7 +613,7 @@ test('a backup that was cut short has the session with what was written, and the
   ]);
 });
 
-test('where a backup was cut short, a session has the newest sound that there is elsewhere', async () => {
+test('finds the newest audio elsewhere if a backup was interrupted', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const left = await openStored('cut1');
@@ -650,7 +650,7 @@ test('where a backup was cut short, a session has the newest sound that there is
   const write = vi.spyOn(AutosaveStore.prototype, 'write').mockRejectedValue(new Error('The disk is full.'));
   const next = await recover('cut1', 'cut2');
   expect(levels(next.restored)).toEqual(['0.50', '0.30', '0.20', '0.80']);
-  // The next page may end before it has a copy of its own.
+  // The next page may crash before it has a copy.
   louder(openAudioDocuments(next.app).find(({ name }) => name === 'Voice.wav')!, 0.6);
   await next.backups.run();
   full.mockRestore();
@@ -660,7 +660,7 @@ test('where a backup was cut short, a session has the newest sound that there is
   expect(backup.sources!.map(({ copy }) => copy)).toContain(key);
 });
 
-test('a session that is saved while its backup comes to an end is not offered', async () => {
+test('does not offer a session that was saved while its backup was completed', async () => {
   const { session, backups, change } = await open('ending');
   change(90);
   const { list } = store;
@@ -674,7 +674,7 @@ test('a session that is saved while its backup comes to an end is not offered', 
   await expect.poll(async () => (await open('next')).backups.check()).toEqual([]);
 });
 
-test('of a backup that is noted several times at once, the last note stays', async () => {
+test('keeps the last of several concurrent versions of a manifest', async () => {
   const { session, backups, change } = await open('notes');
   change(90);
   const manifest = await backups.backup(session);
@@ -685,7 +685,7 @@ test('of a backup that is noted several times at once, the last note stays', asy
   expect(await backups.list()).toEqual([{ ...manifest, offered: true }]);
 });
 
-test('a backup begins with what the session has not saved yet', async () => {
+test('backs up unsaved audio first', async () => {
   const { session, backups } = await open('order');
   const [{ sourceId }] = session.state.clips;
   session.pool.markStored(sourceId);

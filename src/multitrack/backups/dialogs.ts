@@ -9,8 +9,8 @@ import { type BackupManifest, byGroup } from './manifest';
 import type { SessionBackup } from './session-backup';
 
 /**
- * Offers what an earlier page has left unsaved. Whatever the answer, it is not offered again by itself; only what the user
- * cancels on its way stays for the next time.
+ * Offers sessions that were left unsaved by an earlier page. They are not offered again, unless restoring one was
+ * cancelled.
  */
 export async function showRestoreSessionsDialog(
   app: App,
@@ -51,7 +51,7 @@ export async function showRestoreSessionsDialog(
     if (!box.checked) continue;
     try {
       restored.push(await backups.restore(manifest, { afterCrash: true }));
-      // It is offered again should this page end badly before there is a backup here.
+      // If this page crashes before it has made a backup, the session is offered again.
       answered.delete(manifest);
     } catch (error) {
       if (isCancellation(error)) {
@@ -70,7 +70,7 @@ export async function showRestoreSessionsDialog(
   return restored;
 }
 
-/** Opens any backup as a new session. Null when there is none, or the user cancels. */
+/** Opens any backup as a new session. Returns null if there is none, or the user cancels. */
 export async function showRestoreBackupDialog(
   app: App,
   backups: SessionBackup,

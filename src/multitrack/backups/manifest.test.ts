@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type BackupManifest, leastNeededBackups } from './manifest';
 
-test('a full storage loses the backups of settled sessions first, and never the last one of unsaved work', () => {
+test('deletes backups of saved sessions first, and never the last one of unsaved work', () => {
   const backup = (key: string, facts: Partial<BackupManifest> = {}) =>
     ({
       ...{ key, group: key[0], savedAt: Number(key[1]), dirty: true },

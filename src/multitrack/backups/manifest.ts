@@ -3,69 +3,72 @@ import { isRecord } from '../../core/setting-validators';
 
 export const backupMaxAgeMs = 30 * 24 * 60 * 60 * 1000;
 
-/** One backup of a session: its file's text, and where its sounds are among those of all backups. */
+/** A session backup: the text of its file, and references to its audio, which backups share. */
 export interface BackupManifest {
   readonly version: 1;
   readonly key: string;
-  /** All backups of one session in one tab. */
+  /** Identifies the backups of one session in one tab. */
   readonly group: string;
-  /** The tab that wrote it. */
+  /** The id of the tab that wrote it. */
   readonly tab: string;
   readonly name: string;
   readonly source: Pick<DocumentSource, 'type' | 'path' | 'modified'>;
   /** In milliseconds since 1970. */
   readonly savedAt: number;
-  /** Grows from backup to backup, also when the clock was set back. Absent: the time itself. */
+  /** Increases with each backup, even if the clock is set back. Absent: `savedAt`. */
   readonly order?: number;
-  /** The session had unsaved changes. */
+  /** Whether the session had unsaved changes. */
   readonly dirty: boolean;
-  /** Nobody need be asked about it: the user has been, or has saved or closed the session since. */
+  /**
+   * Whether the backup needs no offer after a restart: it was offered already, or the session was saved or closed
+   * since.
+   */
   readonly offered: boolean;
-  /** The user has saved or closed the session since. */
+  /** Whether the session was saved or closed since. */
   readonly settled?: boolean;
   readonly text: string;
   readonly media: readonly BackupMedia[];
-  /** The backup that the session came back from after a crash. This one stands in for it. */
+  /** The key of the backup that the session was restored from after a crash. This one replaces it. */
   readonly replaces?: string;
-  /** Absent in those of earlier versions. */
+  /** Absent in backups of earlier versions. */
   readonly sources?: readonly BackupSource[];
 }
 
 export interface BackupMedia {
-  /** As the session's text names it. */
+  /** The path in the text of the session. */
   readonly file: string;
   readonly key: string;
   readonly frames: number;
   readonly channels: number;
   /**
-   * When the source was last known to have this sound, in milliseconds since 1970. Autosaved copies from then on are
+   * The latest time at which the source had this audio, in milliseconds since 1970. Autosaved copies from then on are
    * at least as new.
    */
   readonly heardAt?: number;
 }
 
-/** Where else the sound of a source may be after a crash, and newer than in the backup. */
+/** Other locations where the audio of a source may be newer than in the backup. */
 export interface BackupSource {
   readonly id: string;
-  /** The stored file that it came from. */
+  /** The path of its stored file. */
   readonly path?: string | null;
-  /** The known version of the session's own media file for it. */
+  /** The known version of its file in the media folder. */
   readonly version?: number;
-  /** Whether that media file had its current sound. */
+  /** Whether that file had its current audio. */
   readonly isStored: boolean;
-  /** Whether the backup has its current sound. False: an earlier one, or none. */
+  /** Whether the backup has its current audio. False: an earlier version, or none. */
   readonly isKept?: boolean;
-  /** The open file behind it had unsaved changes. */
+  /** Whether the linked open file had unsaved changes. */
   readonly isChanged: boolean;
-  /** The autosaved copy of that file. */
+  /** The key of the autosaved copy of that file. */
   readonly copy?: string;
-  /** Copies written from then on are at least as new as the backup. In milliseconds since 1970. */
+  /** Copies that were written from this time on are at least as new as the backup. In milliseconds since 1970. */
   readonly copiedSince?: number;
-  /** Autosaved takes that hold all of its sound. */
+  /** The keys of autosaved takes with all of its audio. */
   readonly takes?: readonly string[];
 }
 
-/** Keys become names of files, so they are nothing but letters, digits and hyphens. */
+/** Keys are used as file names, so they consist of letters, digits and hyphens. */
 export function cleanKey(...parts: readonly (string | number)[]): string {
   return parts.join('-').replace(/[^a-z0-9-]/gi, '');
 }
@@ -88,8 +91,8 @@ function isKey(value: unknown): value is string {
 }
 
 /**
- * The backups beyond the newest `keep` of each session, and those that are too old. One that is still to be offered
- * never expires: the user may come back after months, or the clock may have been wrong.
+ * The backups beyond the newest `keep` of each session, and those that are too old. A backup that is still to be
+ * offered never expires: the user may return after months, or the clock may have been wrong.
  */
 export function expiredBackups(
   manifests: readonly BackupManifest[],
@@ -105,8 +108,8 @@ export function expiredBackups(
 }
 
 /**
- * The backups to delete if the storage lacks so many bytes. Those of sessions that were saved or closed since come first, then
- * earlier versions of the others. The rest may be the only copy of unsaved work, or shares its sounds with that.
+ * The backups to delete to free some bytes of storage: first those of sessions that were saved or closed since, then
+ * earlier versions of the others. The rest may be the only copy of unsaved work, or share audio with it.
  */
 export function leastNeededBackups(manifests: readonly BackupManifest[], bytes: number): BackupManifest[] {
   const all = byGroup(manifests);
@@ -123,7 +126,7 @@ export function leastNeededBackups(manifests: readonly BackupManifest[], bytes: 
   return manifests.filter((manifest) => !left.includes(manifest));
 }
 
-/** The size of all sounds in these backups. */
+/** The size of all audio files of these backups, in bytes. */
 function soundBytes(manifests: readonly BackupManifest[]): number {
   const sizes = new Map(
     manifests.flatMap(({ media }) => media.map(({ key, frames, channels }) => [key, frames * channels * 4])),
@@ -131,7 +134,7 @@ function soundBytes(manifests: readonly BackupManifest[]): number {
   return [...sizes.values()].reduce((sum, size) => sum + size, 0);
 }
 
-/** The newest backup of each session that was left with unsaved changes by a tab that is gone. */
+/** The newest backup of each session that was left unsaved by a closed tab. */
 export function offerableBackups(
   manifests: readonly BackupManifest[],
   liveTabs: ReadonlySet<string>,
@@ -150,7 +153,7 @@ export function newestFirst(manifests: readonly BackupManifest[]): BackupManifes
   return manifests.toSorted((a, b) => orderOf(b) - orderOf(a));
 }
 
-/** The backups of each session, the newest first everywhere. */
+/** Groups backups by session, the newest first in all lists. */
 export function byGroup(manifests: readonly BackupManifest[]): BackupManifest[][] {
   const groups = new Map<string, BackupManifest[]>();
   for (const manifest of newestFirst(manifests)) {

@@ -4,7 +4,6 @@ import { canWriteOriginFiles } from '../../files/origin/origin-files';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
-/** Keeps backups of sessions as the settings say. */
 export function registerSessionBackups(app: App): void {
   if (canWriteOriginFiles()) app.sessionBackup = new SessionBackup(app, new BackupStore(), getTabId());
   app.commands.register({
@@ -14,18 +13,18 @@ export function registerSessionBackups(app: App): void {
     once: true,
     async run({ sessionBackup: backups }) {
       const { showRestoreBackupDialog } = await import('./dialogs');
-      await backups!.keepAll(() => showRestoreBackupDialog(app, backups!));
+      await backups!.withoutDeletion(() => showRestoreBackupDialog(app, backups!));
     },
   });
 }
 
-/** The autosaved takes that come back with those sessions, on their tracks. */
+/** The keys of autosaved takes that session backups restore on their tracks. */
 export async function takesInBackups(app: App): Promise<ReadonlySet<string>> {
   const manifests = (await app.sessionBackup?.check()) ?? [];
   return new Set(manifests.flatMap(({ sources = [] }) => sources.flatMap(({ takes = [] }) => takes)));
 }
 
-/** Offers the sessions that an earlier page has left unsaved. */
+/** Offers the sessions that were left unsaved by an earlier page. */
 export async function offerSessionBackups(app: App): Promise<void> {
   const manifests = (await app.sessionBackup?.check()) ?? [];
   if (manifests.length === 0) return;

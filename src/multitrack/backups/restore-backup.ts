@@ -5,46 +5,46 @@ import { readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { parseSession } from '../../session/format';
 import { loadSession } from '../files/load';
-import { findReturning, type ReturningSource } from './after-crash';
-import type { BackupSounds } from './backup-sounds';
+import type { BackupAudio } from './backup-audio';
 import type { BackupManifest } from './manifest';
+import { findRecoveredMedia, type RecoveredSource } from './recovered-media';
 import type { BackupStore } from './store';
 
 /**
- * Opens a backup as a changed session. After a crash it becomes the session that it was: in its old place, unless a
- * newer one is stored there, and with the audio files that were recovered before it. The caller adds it to the App.
+ * Opens a backup as an unsaved session. After a crash, it keeps its path, unless a newer version is stored there, and
+ * is linked to the audio files that were recovered before it. The caller adds it to the App.
  *
- * After a crash, the newest sound of each source counts. It is looked for in this order:
- * 1. in the session's own media file, if that was saved after the backup,
+ * After a crash, each source gets its newest audio. It is searched for in this order:
+ * 1. in the session's media folder, if it was saved there after the backup,
  * 2. in the open file that autosave has recovered, unless the backup is newer,
- * 3. in the stored file that the source came from, if only that had its latest changes,
- * 4. in the session's own media file, if that had the same sound,
+ * 3. in the stored file of the source, if only that had the latest changes,
+ * 4. in the session's media folder, if it had the same audio,
  * 5. in the backup.
  */
 export async function restoreBackup(
   app: App,
   manifest: BackupManifest,
-  { store, sounds, afterCrash }: { store: BackupStore; sounds: BackupSounds; afterCrash: boolean },
+  { store, sounds, afterCrash }: { store: BackupStore; sounds: BackupAudio; afterCrash: boolean },
 ): Promise<SessionDocument> {
   const { text, name, source, media, sources = [] } = manifest;
   const isOpen = app.documents.some((document) => document.source.path === source.path);
   const isOlder = await hasNewerFile(source);
-  const returns = afterCrash && source.type === 'ombrix' && !isOpen && !isOlder;
+  const keepsPath = afterCrash && source.type === 'ombrix' && !isOpen && !isOlder;
   const base = name.replace(/\.qvsx$/i, '');
-  const returning = await findReturning(app, manifest, { afterCrash, returns });
+  const recoveredSources = await findRecoveredMedia(app, manifest, { afterCrash, keepsPath });
   const keys = new Map(media.map(({ file, key }) => [file, key]));
   const session = await loadSession(app, {
     text,
-    // The newer one may open beside it.
-    name: returns ? name : app.uniqueName(isOlder ? `${base} 2` : base, '.qvsx'),
-    source: returns ? source : { type: 'recovered' },
-    isElsewhere: ({ id }) => !returning.get(id)?.path,
-    recover: ({ id }) => returning.get(id) ?? {},
+    // The newer version may be opened, too.
+    name: keepsPath ? name : app.uniqueName(isOlder ? `${base} 2` : base, '.qvsx'),
+    source: keepsPath ? source : { type: 'recovered' },
+    isElsewhere: ({ id }) => !recoveredSources.get(id)?.path,
+    recover: ({ id }) => recoveredSources.get(id) ?? {},
     findMedia: async ({ id, file = '' }) => {
-      const { path, isNewer } = returning.get(id) ?? {};
+      const { path, isNewer } = recoveredSources.get(id) ?? {};
       const key = keys.get(file);
       const known = sources.find((source) => source.id === id);
-      // Its own file was saved after the sound that the backup has.
+      // Its stored file is newer than the audio in the backup.
       const isInFile = known?.path && !known.isChanged && !known.isStored && known.isKept === false;
       const saved = afterCrash && isInFile && (await readCloudFile(known.path!).catch(() => null));
       if (saved) return saved;
@@ -54,17 +54,17 @@ export async function restoreBackup(
     },
   });
   session.savedState = null;
-  takeOver(app, session, manifest, sounds, returning);
+  adoptBackupMedia(app, session, manifest, sounds, recoveredSources);
   return session;
 }
 
-/** Sound that came back as it was in the backup is not written again for the next one, nor offered as a take. */
-function takeOver(
+/** Registers restored audio, so that it is neither written again for the next backup nor offered as a take. */
+function adoptBackupMedia(
   app: App,
   session: SessionDocument,
   { text, media, sources = [] }: BackupManifest,
-  sounds: BackupSounds,
-  returning: ReadonlyMap<string, ReturningSource>,
+  sounds: BackupAudio,
+  recoveredSources: ReadonlyMap<string, RecoveredSource>,
 ): void {
   const kept = new Map(media.map((item) => [item.file, item]));
   const known = new Map(sources.map((source) => [source.id, source]));
@@ -72,18 +72,18 @@ function takeOver(
     const { channels = [], docId } = session.pool.get(id) ?? {};
     const item = kept.get(file);
     if (!item) continue;
-    // Until the next backup has all of the newer sound, this one is better than none.
-    sounds.follow(session, id, item);
-    const { file: recovered, version } = returning.get(id) ?? {};
+    // Keeps the earlier audio in use until the next backup has the newer one.
+    sounds.adoptMedia(session, id, item);
+    const { file: recovered, version } = recoveredSources.get(id) ?? {};
     const isOther = recovered || (version && version !== known.get(id)?.version);
     if (channels.length === 0 || isOther || known.get(id)?.isKept === false) continue;
-    sounds.takeOver(channels, item.key);
+    sounds.adoptKey(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
     const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
     app.autosave?.copies.adoptCopies(takes, document);
-    // The session finds it again, should this page end before it has a backup.
-    if (copy && returning.has(id))
+    // Makes the copy available again if this page crashes before it has made a backup.
+    if (copy && recoveredSources.has(id))
       app.autosave?.copies.registerRecovered({ key: copy, savedAt: copiedSince }, document);
   }
 }

@@ -7,8 +7,7 @@ import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
 import type { SessionState } from '../../session/records';
-import { describeSource } from './after-crash';
-import { BackupSounds } from './backup-sounds';
+import { BackupAudio } from './backup-audio';
 import {
   type BackupManifest,
   type BackupMedia,
@@ -19,34 +18,35 @@ import {
   offerableBackups,
   orderOf,
 } from './manifest';
+import { describeBackupSource } from './recovered-media';
 import type { BackupStore } from './store';
 
-/** What was last backed up of a session. */
-interface BackedUp {
+/** The last backup of a session, with the state that it has. */
+interface LastBackup {
   readonly manifest: BackupManifest;
   readonly state: SessionState;
   readonly sounds: readonly unknown[];
-  /** The user has saved or closed the session since. */
+  /** Whether the session was saved or closed since. */
   readonly isSettled?: boolean;
 }
 
-/** Keeps backups of open sessions with their sounds in this browser, and opens them again. */
+/** Makes backups of open sessions with their audio in the browser's storage, and restores them. */
 export class SessionBackup {
   readonly store: BackupStore;
   readonly #app: App;
   readonly #tab: string;
-  readonly #sounds: BackupSounds;
-  readonly #backedUp = new WeakMap<SessionDocument, BackedUp>();
-  /** Backups that came to no end yet. The next one of the session takes their place. */
-  readonly #unfinished = new WeakMap<SessionDocument, BackupManifest>();
-  /** What sessions came back from after a crash. */
-  readonly #origins = new WeakMap<SessionDocument, BackupManifest>();
-  /** The order of the last backup. */
+  readonly #sounds: BackupAudio;
+  readonly #backedUp = new WeakMap<SessionDocument, LastBackup>();
+  /** The manifests of incomplete backups. The next backup of the session replaces them. */
+  readonly #incomplete = new WeakMap<SessionDocument, BackupManifest>();
+  /** The backups that sessions were restored from after a crash. */
+  readonly #restoredFrom = new WeakMap<SessionDocument, BackupManifest>();
+  /** `BackupManifest.order` of the last backup. */
   #order: number | undefined;
   #pass: Promise<void> | null = null;
   #deletion: Promise<boolean> | null = null;
-  /** Somebody is choosing among them, or opening one. */
-  #keepsAll = false;
+  /** True while the user chooses a backup, or one is opened. */
+  #isDeletionPaused = false;
   #timer: ReturnType<typeof setInterval> | undefined;
   #warned = false;
 
@@ -54,25 +54,25 @@ export class SessionBackup {
     this.#app = app;
     this.store = store;
     this.#tab = tab;
-    this.#sounds = new BackupSounds(store, tab, this);
+    this.#sounds = new BackupAudio(store, tab, this);
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
     });
     app.on('doc-change', (document, { kind }) => {
-      if (kind === 'saved' && isSession(document) && !document.dirty) this.#settle(document);
+      if (kind === 'saved' && isSession(document) && !document.dirty) this.#markSettled(document);
     });
-    // A take cannot be played again, and all of it is there by now.
-    app.on('take-end', () => void this.#runAnew());
+    // A take can't be repeated, and is complete now.
+    app.on('take-end', () => void this.#runAgain());
     document.addEventListener('visibilitychange', async () => {
       if (!document.hidden || !app.prefs.get('sessionBackup')) return;
-      // It may have begun before the last edits.
+      // The current pass may have started before the last edits.
       await this.#pass;
       await this.run();
     });
   }
 
-  /** Backs up what has changed. Joins a pass that is under way. */
+  /** Backs up all sessions that have changed. Concurrent calls share one pass. */
   run(): Promise<void> {
     this.#pass ??= this.#backUpAll().finally(() => {
       this.#pass = null;
@@ -80,24 +80,24 @@ export class SessionBackup {
     return this.#pass;
   }
 
-  /** Also backs up what has changed since a pass began that is still under way. */
-  async #runAnew(): Promise<void> {
+  /** Runs another pass after the current one, which may have started before the last changes. */
+  async #runAgain(): Promise<void> {
     await this.#pass;
     const { autosave, prefs } = this.#app;
     if (!prefs.get('sessionBackup')) return;
-    // The backup names the copies that it stands in for.
+    // The manifest refers to the autosaved copies.
     if (!autosave?.stopped) await autosave?.run();
     await this.run();
   }
 
   /**
-   * Writes what is not there yet. Should the page end in the middle of that, the backup has the session with all that was
-   * written, and the rest as it was backed up before.
+   * Backs up a session. If the page is closed before it is complete, the backup has the session, the audio that was
+   * written, and earlier versions of the rest.
    */
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const savedAt = Date.now();
-    const begun = increasingTime();
-    // Its own media keep their names, under which they are found again.
+    const startedAt = increasingTime();
+    // Media files keep their names, by which they are found again.
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
     const stored = [...session.pool.values()].map(({ stored }) => stored?.path ?? '');
@@ -109,41 +109,38 @@ export class SessionBackup {
     const group = cleanKey(this.#tab, session.id);
     const facts = {
       version: 1,
-      key: this.#unfinished.get(session)?.key ?? cleanKey(group, order.toString(36)),
+      key: this.#incomplete.get(session)?.key ?? cleanKey(group, order.toString(36)),
       group,
       tab: this.#tab,
       name: session.name,
       source: type === 'ombrix' ? { type, path, modified } : { type },
       savedAt,
       order,
-      replaces: this.#origins.get(session)?.key,
+      replaces: this.#restoredFrom.get(session)?.key,
       text,
     } as const;
-    const note = async (media: readonly BackupMedia[]) => {
+    const writeManifest = async (media: readonly BackupMedia[]) => {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
         const isKept = keys.has(this.#sounds.keyOf(source.channels) ?? '');
-        return describeSource(this.#app, source, begun, isKept);
+        return describeBackupSource(this.#app, source, startedAt, isKept);
       });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
-      this.#unfinished.set(session, manifest);
+      this.#incomplete.set(session, manifest);
       await this.store.writeManifest(manifest);
       return manifest;
     };
     const sounds = media.filter(({ channels }) => channels.length > 0);
-    const manifest = await note(await this.#sounds.write(session, sounds, begun, note));
-    this.#unfinished.delete(session);
-    await this.#expire();
+    const manifest = await writeManifest(await this.#sounds.write(session, sounds, startedAt, writeManifest));
+    this.#incomplete.delete(session);
+    await this.#deleteExpired();
     return manifest;
   }
 
-  /**
-   * Deletes the backups that are needed least, until their sounds amount to so many bytes. Returns false if all that are left
-   * may be needed.
-   */
+  /** Deletes the least needed backups to free some bytes. Returns false if all that are left may be needed. */
   freeQuota(bytes = 1): Promise<boolean> {
-    // Concurrent calls have failed for the same lack of room.
+    // Concurrent calls share one deletion, since they lack the same storage.
     this.#deletion ??= this.#deleteLeastNeeded(bytes).finally(() => {
       this.#deletion = null;
     });
@@ -152,32 +149,31 @@ export class SessionBackup {
 
   async #deleteLeastNeeded(bytes: number): Promise<boolean> {
     const manifests = await this.list();
-    const expendable = this.#keepsAll ? [] : leastNeededBackups(manifests, bytes);
+    const expendable = this.#isDeletionPaused ? [] : leastNeededBackups(manifests, bytes);
     await this.#remove(expendable, manifests);
     return expendable.length > 0;
   }
 
-  /** Runs work during which no backup goes. */
-  async keepAll<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.#keepsAll = true;
+  /** Runs `work` without deleting any backup meanwhile. */
+  async withoutDeletion<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#isDeletionPaused = true;
     try {
       return await work();
     } finally {
-      this.#keepsAll = false;
+      this.#isDeletionPaused = false;
     }
   }
 
-  /** All backups, the newest first. */
   async list(): Promise<BackupManifest[]> {
     const manifests = await this.store.list().catch(() => []);
     return newestFirst(manifests);
   }
 
-  /** What tabs that are gone have left unsaved. Sounds of backups that they never finished go. */
+  /** Returns the backups to offer after a crash. Also deletes the audio of incomplete backups. */
   async check(): Promise<BackupManifest[]> {
     try {
-      const manifests = await this.#expire();
-      await this.#sweepSounds(manifests);
+      const manifests = await this.#deleteExpired();
+      await this.#sweepMedia(manifests);
       const restored = await claimedCopies();
       return offerableBackups(manifests, await liveTabs(this.#tab)).filter(({ key }) => !restored.has(key));
     } catch {
@@ -192,15 +188,15 @@ export class SessionBackup {
     );
   }
 
-  /** Opens a backup as a session of its own or, after a crash, as the one that it was. */
+  /** Opens a backup as a new session or, after a crash, as the original one. */
   async restore(manifest: BackupManifest, { afterCrash = false } = {}): Promise<SessionDocument> {
     const { restoreBackup } = await import('./restore-backup');
     const options = { store: this.store, sounds: this.#sounds, afterCrash };
     const session = await restoreBackup(this.#app, manifest, options);
     if (afterCrash) {
-      this.#origins.set(session, manifest);
+      this.#restoredFrom.set(session, manifest);
       claimCopy(manifest.key);
-      session.on('close', () => this.#settle(session));
+      session.on('close', () => this.#markSettled(session));
     }
     return this.#app.addDocument(session);
   }
@@ -217,20 +213,20 @@ export class SessionBackup {
       const { state, pool, usedSources } = session;
       const sounds = [...usedSources].map((id) => pool.get(id)?.channels);
       const known = this.#backedUp.get(session);
-      const isKnown =
+      const isUpToDate =
         known?.state === state &&
-        // Whoever goes back behind what was saved has unsaved work again.
+        // Undoing beyond the saved state makes it unsaved again.
         !(known.isSettled && session.dirty) &&
         known.sounds.every((sound, index) => sound === sounds[index]) &&
-        // Browsers may clear what a page has stored while it is open.
+        // Browsers can clear the storage of an open page.
         (await this.store.has(known.manifest.key));
-      if (isKnown || (!known && !session.dirty) || session.renders?.busy) continue;
+      if (isUpToDate || (!known && !session.dirty) || session.renders?.busy) continue;
       try {
         const manifest = await this.backup(session);
-        if (!known) session.on('close', () => this.#settle(session));
+        if (!known) session.on('close', () => this.#markSettled(session));
         this.#backedUp.set(session, { manifest, state, sounds });
-        // The user may have saved or closed it while that was written.
-        if (!session.dirty || !this.#app.documents.includes(session)) this.#settle(session);
+        // The session may have been saved or closed in the meantime.
+        if (!session.dirty || !this.#app.documents.includes(session)) this.#markSettled(session);
       } catch (error) {
         console.error('[session backup]', error);
         if (!this.#warned) {
@@ -242,22 +238,25 @@ export class SessionBackup {
     }
   }
 
-  /** The user has decided about what is in the backup. */
-  #settle(session: SessionDocument): void {
+  /** Marks the backups of a session that was saved or closed, so that they are not offered. */
+  #markSettled(session: SessionDocument): void {
     const backedUp = this.#backedUp.get(session);
     if (backedUp) this.#backedUp.set(session, { ...backedUp, isSettled: true });
-    const manifests = [backedUp?.manifest, this.#unfinished.get(session), this.#origins.get(session)];
+    const manifests = [backedUp?.manifest, this.#incomplete.get(session), this.#restoredFrom.get(session)];
     void this.markOffered(
       manifests.filter((manifest) => manifest !== undefined),
       { settled: true },
     );
   }
 
-  /** Removes what is too old or too much, with the sounds that only it had. Returns the rest. */
-  async #expire(): Promise<BackupManifest[]> {
+  /** Deletes expired backups, and audio that only they used. Returns the rest. */
+  async #deleteExpired(): Promise<BackupManifest[]> {
     const manifests = await this.store.list();
-    const most = this.#app.prefs.get('sessionBackupMax');
-    return this.#remove(this.#keepsAll ? [] : expiredBackups(manifests, most, Date.now()), manifests);
+    const maxBackups = this.#app.prefs.get('sessionBackupMax');
+    return this.#remove(
+      this.#isDeletionPaused ? [] : expiredBackups(manifests, maxBackups, Date.now()),
+      manifests,
+    );
   }
 
   async #remove(
@@ -266,20 +265,20 @@ export class SessionBackup {
   ): Promise<BackupManifest[]> {
     const left = manifests.filter((manifest) => !removed.includes(manifest));
     for (const { key } of removed) await this.store.remove(key);
-    if (removed.length > 0) await this.#sweepSounds(left, removed);
+    if (removed.length > 0) await this.#sweepMedia(left, removed);
     return left;
   }
 
-  async #sweepSounds(
+  async #sweepMedia(
     manifests: readonly BackupManifest[],
     removed?: readonly BackupManifest[],
   ): Promise<void> {
     const tab = this.#tab;
-    const using = this.#sounds.inUse;
-    await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), using, removed });
+    const keysInUse = this.#sounds.keysInUse;
+    await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), keysInUse, removed });
   }
 
-  /** Of the backups that earlier pages have made. */
+  /** `BackupManifest.order` of the newest backup in the storage. */
   async #lastOrder(): Promise<number> {
     const [last] = await this.list();
     return last ? orderOf(last) : 0;

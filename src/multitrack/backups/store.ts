@@ -8,22 +8,25 @@ import { type BackupManifest, type BackupMedia, isBackupManifest } from './manif
 
 const openFolder = (...inside: string[]) => openOriginFolder('quavelle-session-backups', ...inside);
 
-/** What is written at a time, in frames of every channel. */
-const pieceFrames = 2 ** 17;
+/** Frames written at a time. */
+const blockFrames = 2 ** 17;
 
 interface SweepOptions {
   readonly tab: string;
   readonly liveTabs: ReadonlySet<string>;
-  /** The keys that this tab needs. */
-  readonly using: ReadonlySet<string>;
+  /** The keys of audio that this tab needs. */
+  readonly keysInUse: ReadonlySet<string>;
   readonly removed?: readonly BackupManifest[];
 }
 
-/** Backups in the browser's private file system: "{key}.json" beside a folder with the sounds that they share. */
+/**
+ * Backups in the origin private file system: "{key}.json" for each manifest, and a folder with the audio files that
+ * they share.
+ */
 export class BackupStore {
   #lastManifest: Promise<unknown> = Promise.resolve();
 
-  /** Whether all of a sound is there. A full disk leaves files behind that hold nothing. */
+  /** Whether an audio file is complete. A full disk can leave empty files. */
   async hasMedia({ key, frames, channels }: BackupMedia): Promise<boolean> {
     try {
       const file = await this.readMedia(key);
@@ -33,21 +36,21 @@ export class BackupStore {
     }
   }
 
-  /** Takes a little of the sound at a time, so that the page and its memory hardly notice. */
+  /** Writes audio in blocks, which limits the memory and keeps the page responsive. */
   async writeMedia(
     key: string,
     { channels, sampleRate }: { channels: readonly SampleChannel[]; sampleRate: number },
   ): Promise<void> {
     const [{ length: frames }] = channels;
-    const pace = createYielder();
+    const pause = createYielder();
     await writeOriginFile(await openFolder('media'), `${key}.wav`, async (file) => {
       await file.write(floatWavHeader(sampleRate, channels.length, frames));
-      let samples = channels.map(() => new Float32Array(Math.min(pieceFrames, frames)));
-      for (let start = 0; start < frames; start += pieceFrames) {
-        const count = Math.min(pieceFrames, frames - start);
+      let samples = channels.map(() => new Float32Array(Math.min(blockFrames, frames)));
+      for (let start = 0; start < frames; start += blockFrames) {
+        const count = Math.min(blockFrames, frames - start);
         for (const [index, channel] of channels.entries()) channel.read(start, samples[index], 0, count);
         samples = await file.write(samples.map((room) => room.subarray(0, count)));
-        await pace();
+        await pause();
       }
     });
   }
@@ -57,8 +60,8 @@ export class BackupStore {
   }
 
   /**
-   * Of several with one key, the last one that was asked for stays. With `replaces`, it is written only where there is
-   * one: what has expired has lost its sounds.
+   * Writes a manifest. Calls are queued, so that the last one wins. With `replaces`, it is only written if one with
+   * that key exists: the audio of expired backups is deleted.
    */
   writeManifest(manifest: BackupManifest, { replaces = false } = {}): Promise<void> {
     const text = JSON.stringify(manifest);
@@ -70,13 +73,13 @@ export class BackupStore {
     return writing;
   }
 
-  /** All that can be read. Damaged ones are removed. */
+  /** All valid manifests. Damaged ones are deleted. */
   async list(): Promise<BackupManifest[]> {
     const folder = await openFolder();
     const manifests: BackupManifest[] = [];
     for await (const handle of folder.values()) {
       if (handle.kind !== 'file') continue;
-      // A crash may have left one that was being written, under a name of its own.
+      // A crash can leave a temporary file with another extension.
       const isWritten = handle.name.endsWith('.json');
       const manifest = isWritten ? await readManifest(handle as FileSystemFileHandle) : null;
       if (manifest) manifests.push(manifest);
@@ -99,12 +102,12 @@ export class BackupStore {
   }
 
   /**
-   * Removes the sounds that no backup needs any more. What another living tab may be about to use stays; of its own ones,
-   * a tab knows which it is using. Recent files stay as well, unless they belonged to the backups in `removed`.
+   * Deletes audio that no backup uses. Files of other open tabs are kept, since these may be about to use them, and so
+   * are `keysInUse`. Recent files of closed tabs are kept as well, unless they belonged to the backups in `removed`.
    */
   async sweepMedia(
     manifests: readonly BackupManifest[],
-    { tab, liveTabs, using, removed = [] }: SweepOptions,
+    { tab, liveTabs, keysInUse, removed = [] }: SweepOptions,
   ): Promise<void> {
     const used = mediaKeys(manifests);
     const unused = mediaKeys(removed);
@@ -112,7 +115,7 @@ export class BackupStore {
     for await (const handle of folder.values()) {
       const key = handle.name.replace(/\.wav$/, '');
       const [owner] = key.split('-');
-      if (handle.kind !== 'file' || used.has(key) || using.has(key)) continue;
+      if (handle.kind !== 'file' || used.has(key) || keysInUse.has(key)) continue;
       const isAbandoned = !liveTabs.has(owner);
       if (owner === tab || (isAbandoned && unused.has(key)))
         await folder.removeEntry(handle.name).catch(() => {});

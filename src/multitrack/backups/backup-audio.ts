@@ -7,18 +7,18 @@ import { type BackupMedia, cleanKey } from './manifest';
 import type { SessionBackup } from './session-backup';
 import type { BackupStore } from './store';
 
-/** How often a long backup notes what it has so far. */
-const noteMs = 2000;
+/** The interval at which a long backup updates its manifest. */
+const manifestIntervalMs = 2000;
 
-/** The sounds of sessions as backups have them. What has not changed is written once for all backups. */
-export class BackupSounds {
+/** The audio files of session backups. Unchanged audio is written once and shared by all backups. */
+export class BackupAudio {
   /** The keys that the current backup needs. */
-  inUse = new Set<string>();
+  keysInUse = new Set<string>();
   readonly #store: BackupStore;
   readonly #tab: string;
   readonly #backups: Pick<SessionBackup, 'freeQuota'>;
   readonly #keys = new WeakMap<PoolSource['channels'], string>();
-  /** Where the sound of each source was written last. */
+  /** The latest audio file of each source, by source id. */
   readonly #written = new WeakMap<SessionDocument, Map<string, BackupMedia>>();
   #count = 0;
 
@@ -28,30 +28,33 @@ export class BackupSounds {
     this.#backups = backups;
   }
 
-  /** The key under which a sound is written, or is to be. */
+  /** The key of the audio file for these channels, even if it is not written yet. */
   keyOf(channels: PoolSource['channels']): string | undefined {
     return this.#keys.get(channels);
   }
 
-  /** Notes that a sound is there already, since it came back from a backup. */
-  takeOver(channels: PoolSource['channels'], key: string): void {
+  /** Marks channels as written, since they were restored from a backup. */
+  adoptKey(channels: PoolSource['channels'], key: string): void {
     this.#keys.set(channels, key);
   }
 
-  /** Notes where the sound of a source was written before its session came back. All copies made here are newer. */
-  follow(session: SessionDocument, sourceId: string, media: BackupMedia): void {
+  /**
+   * Registers the earlier backup of a source after its session was restored. Copies that are made from now on are
+   * newer.
+   */
+  adoptMedia(session: SessionDocument, sourceId: string, media: BackupMedia): void {
     this.#writtenOf(session).set(sourceId, { ...media, heardAt: 0 });
   }
 
   /**
-   * Writes the sounds of a session that no backup has yet. Every few seconds, `note` stores what there is so far: the
-   * sounds that were written, and earlier ones of the rest.
+   * Writes the audio of a session that is not backed up yet. Every few seconds, `writeManifest` stores the current
+   * state: new files as far as they are written, and earlier versions of all others.
    */
   async write(
     session: SessionDocument,
     sounds: readonly SessionMedia[],
     heardAt: number,
-    note: (media: readonly BackupMedia[]) => Promise<unknown>,
+    writeManifest: (media: readonly BackupMedia[]) => Promise<unknown>,
   ): Promise<BackupMedia[]> {
     const written = this.#writtenOf(session);
     const list = () =>
@@ -59,22 +62,22 @@ export class BackupSounds {
         const media = written.get(id);
         return media ? [{ ...media, file }] : [];
       });
-    this.inUse = new Set(list().map(({ key }) => key));
-    const due = new Map<SessionMedia, BackupMedia>();
+    this.keysInUse = new Set(list().map(({ key }) => key));
+    const pending = new Map<SessionMedia, BackupMedia>();
     for (const sound of sounds) {
       const media = { ...this.#describe(session, sound), heardAt };
-      this.inUse.add(media.key);
+      this.keysInUse.add(media.key);
       if (await this.#store.hasMedia(media)) written.set(sound.id, media);
-      else due.set(sound, media);
+      else pending.set(sound, media);
     }
-    // The page may end before all is written, and what the session has saved is not lost with it.
+    // Audio that is not saved with the session comes first, since the page may be closed before all is written.
     const isSaved = ([{ id, channels }]: readonly [SessionMedia, BackupMedia]) =>
       isStored(session.pool.get(id)!, channels);
-    let noted = Number.NEGATIVE_INFINITY;
-    for (const [sound, media] of [...due].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
-      if (performance.now() - noted > noteMs) {
-        await note(list());
-        noted = performance.now();
+    let lastManifestAt = Number.NEGATIVE_INFINITY;
+    for (const [sound, media] of [...pending].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
+      if (performance.now() - lastManifestAt > manifestIntervalMs) {
+        await writeManifest(list());
+        lastManifestAt = performance.now();
       }
       await this.#writeOne(sound, media);
       written.set(sound.id, media);
@@ -95,7 +98,7 @@ export class BackupSounds {
   }
 
   async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
-    // The storage is that of saved files, too: backups never take the last of it.
+    // Saved files share the storage, so backups must leave some of it.
     if (wasRecentlyFull()) throw quotaExceededError();
     const bytes = media.frames * media.channels * 4;
     await retryWithFreedQuota({ sessionBackup: this.#backups }, async () => {

@@ -7,16 +7,21 @@ import type { RecoveredMedia } from '../files/load-media';
 import type { BackupManifest, BackupSource } from './manifest';
 
 /**
- * Describes where a later page finds the newest sound of a source. `begun` is when the backup was begun, `isKept`
- * whether it has that sound.
+ * Describes where the newest audio of a source can be found after a crash. `startedAt` is the start of the backup,
+ * `isKept` whether it has that audio.
  */
-export function describeSource(app: App, source: PoolSource, begun: number, isKept: boolean): BackupSource {
+export function describeBackupSource(
+  app: App,
+  source: PoolSource,
+  startedAt: number,
+  isKept: boolean,
+): BackupSource {
   const { id, docId, path, stateRef, stored } = source;
   const known = { id, path, version: stored?.version, isStored: isStored(source), isKept };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
   const copy = document && stateRef && app.autosave?.copies.locationOf(document, stateRef);
   if (!copy) return { ...known, isChanged: document?.dirty ?? false };
-  const { key, since = begun, origins, isInOrigins } = copy;
+  const { key, since = startedAt, origins, isInOrigins } = copy;
   // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.
   if (!isKept && origins.length > 0)
     return { ...known, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
@@ -24,36 +29,36 @@ export function describeSource(app: App, source: PoolSource, begun: number, isKe
   return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
 }
 
-/** Where the newest sound of a source is, if not in the backup. */
-export interface ReturningSource extends RecoveredMedia {
-  /** The session's own media file, if the source still belongs there. */
+/** The location of the newest audio of a source, if not in the backup. */
+export interface RecoveredSource extends RecoveredMedia {
+  /** The media file of the session, if the source still uses it. */
   readonly path?: string;
 }
 
 /**
- * Finds the sources of a session that is restored after a crash: among the files that autosave has recovered before
- * it and, if the session returns to its place, among its own media there.
+ * Finds the newest audio for a session that is restored after a crash: among the files that autosave has recovered
+ * before it and, if the session keeps its path, in its media folder.
  */
-export async function findReturning(
+export async function findRecoveredMedia(
   app: App,
   { text, source, media, sources = [] }: BackupManifest,
-  { afterCrash, returns }: { afterCrash: boolean; returns: boolean },
-): Promise<ReadonlyMap<string, ReturningSource>> {
+  { afterCrash, keepsPath }: { afterCrash: boolean; keepsPath: boolean },
+): Promise<ReadonlyMap<string, RecoveredSource>> {
   if (!afterCrash) return new Map();
   const files = new Map(parseSession(text).sources.map(({ id, file }) => [id, file]));
-  const find = async (known: BackupSource): Promise<ReturningSource> => {
+  const find = async (known: BackupSource): Promise<RecoveredSource> => {
     const { id, version = 0, isStored, isChanged, copy, copiedSince } = known;
     const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
-    const there = version > 0 ? await storedVersion(path) : undefined;
-    // What was saved since then is newer than any copy.
-    if (returns && there && there > version) return { path, version: there };
-    const kept = media.find(({ file }) => file === files.get(id));
-    // If the backup has the sound, a copy must not be older than that. Else any copy will do.
-    const since = kept ? Math.min(copiedSince ?? 0, kept.heardAt ?? Number.POSITIVE_INFINITY) : 0;
+    const storedNow = version > 0 ? await storedVersion(path) : undefined;
+    // Audio that was saved later is newer than any copy.
+    if (keepsPath && storedNow && storedNow > version) return { path, version: storedNow };
+    const backedUp = media.find(({ file }) => file === files.get(id));
+    // If the backup has the audio, a copy must not be older than that. Otherwise, any copy will do.
+    const since = backedUp ? Math.min(copiedSince ?? 0, backedUp.heardAt ?? Number.POSITIVE_INFINITY) : 0;
     const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
-    // Two files with one place would save over each other.
+    // Two open files with the same path would overwrite each other.
     const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
-    const isOwn = there === version && !isTaken;
+    const isOwn = storedNow === version && !isTaken;
     return isOwn ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged };
   };
   const found = sources.map(async (known) => [known.id, await find(known)] as const);
