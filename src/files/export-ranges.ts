@@ -67,11 +67,11 @@ export async function exportRangeMarkers(
   const peaks = ranges.map((range) =>
     highestPeak(state.channels, range.start, Math.min(length, markerEnd(range))),
   );
-  const lost = [
+  const notes = [
     droppedChannelsNote(document.channelCount, options),
     clippingNote(Math.max(...peaks), options),
   ].filter(Boolean);
-  if (lost.length > 0) app.notify(lost.join(' '));
+  if (notes.length > 0) app.notify(notes.join(' '));
   const count = pluralize(files.length, 'file');
   app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
 }
@@ -99,7 +99,7 @@ async function writeRanges(
   if (!state) return false;
   const title = `Exporting ${pluralize(files.length, 'range')}`;
   const encoded = await runFileTask(title, async (report, signal) => {
-    const waiting: { name: string; data: Blob }[] = [];
+    const downloads: { name: string; data: Blob }[] = [];
     let done = 0;
     const encode = async ({ name, range, number }: RangeFile, index: number) => {
       const end = Math.min(stateLength(state), markerEnd(range));
@@ -117,13 +117,13 @@ async function writeRanges(
       const data = await encodeAudio(source, options, { onProgress, signal });
       onProgress(1);
       if (folder) await store(app, joinPath(folder, name), data);
-      else waiting[index] = { name, data };
+      else downloads[index] = { name, data };
     };
     // Encodes concurrently: with hundreds of short ranges, such as bat calls, the overhead of each would add up to
     // minutes.
     const bytesOf = ({ range }: RangeFile) => 4 * range.duration * document.channelCount;
     await runConcurrently(files, encode, { bytesOf, signal });
-    return waiting;
+    return downloads;
   });
   return encoded !== null && (await nullIfCancelled(download(document, encoded))) !== null;
 }

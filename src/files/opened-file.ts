@@ -73,13 +73,13 @@ async function rememberBitrate(
   const setting = format && getExportFormat(format)?.settings.find(({ id }) => id === 'bitrate');
   if (!setting) return;
   const isMp3 = format === 'mp3';
-  const own = isMp3 ? await readMp3Bitrate(file) : audioBitrate(document, file, await parts);
-  if (!own) return;
+  const fileBitrate = isMp3 ? await readMp3Bitrate(file) : audioBitrate(document, file, await parts);
+  if (!fileBitrate) return;
   const sampleType = documentSampleType(document);
-  const offered = setting.options(sampleType.sampleRate).map(([bitrate]) => bitrate);
+  const available = setting.options(sampleType.sampleRate).map(([bitrate]) => bitrate);
   // The encoders of other formats stay below their nominal bit rate, so each Save would select the next lower one.
-  const least = isMp3 ? own : Math.max(own, setting.default);
-  const bitrate = offered.find((rate) => rate >= least) ?? offered.at(-1);
+  const minBitrate = isMp3 ? fileBitrate : Math.max(fileBitrate, setting.default);
+  const bitrate = available.find((rate) => rate >= minBitrate) ?? available.at(-1);
   const { options } = normalizeExportOptions(format, { ...sampleType, settings: { bitrate } });
   rememberFileOptions(document, { ...options, ...sampleType });
 }

@@ -14,7 +14,7 @@ export function recentMenuItems(app: App): MenuItem[] {
   /** Adds the folder if several files have the same name. */
   const labelOf = (file: RecentFile) =>
     files.some((other) => other.name === file.name && other.path !== file.path)
-      ? `${file.name} (${placeOf(file)})`
+      ? `${file.name} (${describeLocation(file)})`
       : file.name;
   return [
     ...files.map(
@@ -30,7 +30,7 @@ export function recentMenuItems(app: App): MenuItem[] {
 }
 
 /** Imported files have meaningless folder names, so the time of opening distinguishes them. */
-function placeOf({ path, time }: RecentFile): string {
+function describeLocation({ path, time }: RecentFile): string {
   return path.startsWith(`${importsFolder}/`)
     ? new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
     : displayPath(cloudParentPath(path));
@@ -41,8 +41,8 @@ export const recentCommands: Command[] = [
   latestCommand('file.openRecentSession', 'Open Most Recent Session', isSessionFileName),
 ];
 
-function latestCommand(id: string, label: string, isMeant: (name: string) => boolean): Command {
-  const latest = (app: App) => recentFiles(app).find(({ name }) => isMeant(name));
+function latestCommand(id: string, label: string, matches: (name: string) => boolean): Command {
+  const latest = (app: App) => recentFiles(app).find(({ name }) => matches(name));
   return { id, label, enabled: latest, run: (app) => openRecent(app, latest(app)!) };
 }
 

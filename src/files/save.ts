@@ -94,8 +94,8 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const { stored } = delivery;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
-  const cut = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
-  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${cut && `. ${cut}`}`);
+  const clipping = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
+  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${clipping && `. ${clipping}`}`);
   warnOfUnsupportedFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);

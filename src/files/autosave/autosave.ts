@@ -118,13 +118,15 @@ export class Autosave {
     const records = await this.store.list().catch(() => []);
     const live = await liveTabs(this.#tab);
     const recovered = await claimedCopies();
-    const left = records.filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key));
+    const abandoned = records.filter(({ key, session: tab }) => !live.has(tab) && !recovered.has(key));
     // A page may end between writing a copy and deleting the previous one.
     const replaced = records.flatMap(({ replaces = [] }) => replaces);
     const isReplaced = ({ key, savedAt }: EarlierCopy) =>
       replaced.some((copy) => copy.key === key && savedAt <= copy.savedAt);
-    await this.discard(left.filter(isReplaced));
-    return left.filter((record) => !isReplaced(record)).toSorted((one, other) => other.savedAt - one.savedAt);
+    await this.discard(abandoned.filter(isReplaced));
+    return abandoned
+      .filter((record) => !isReplaced(record))
+      .toSorted((one, other) => other.savedAt - one.savedAt);
   }
 
   /**
@@ -180,14 +182,14 @@ export class Autosave {
     );
     if (changed.length === 0) return;
     const bytesOf = (document: AudioDocument) => this.copies.of(document).samples.bytesFor(document.state);
-    const room = await freeStorageFor(
+    const available = await freeStorageFor(
       this.#app,
       changed.reduce((sum, document) => sum + bytesOf(document), 0),
     );
-    for (const document of pickAutosaveDocuments(changed, room, bytesOf)) await this.#write(document);
+    for (const document of pickAutosaveDocuments(changed, available, bytesOf)) await this.#write(document);
     for (const document of changed) {
-      const isKept = this.copies.of(document).originState === document.state;
-      if (!isKept && bytesOf(document) > room) this.#reportTooLarge(document);
+      const isInOrigins = this.copies.of(document).originState === document.state;
+      if (!isInOrigins && bytesOf(document) > available) this.#reportTooLarge(document);
     }
   }
 
@@ -251,8 +253,8 @@ export class Autosave {
     if (!copy) return;
     const files = take?.document ? [take.document, ...documentsContaining(this.#app, take)] : [];
     for (const file of files) this.copies.of(file).origins.add(copy.key);
-    const same = files.filter((file) => containsOnlyTake(take!, file));
-    const copies = same.map((document) => [this.copies.of(document), document.state] as const);
+    const equivalents = files.filter((file) => containsOnlyTake(take!, file));
+    const copies = equivalents.map((document) => [this.copies.of(document), document.state] as const);
     const recorded = new Map(files.map((file) => [file.state, takeAsDocument(take!, file)]));
     this.#takeEnd = copy.end().then(
       () => {

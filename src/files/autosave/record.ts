@@ -112,20 +112,20 @@ function isLayout(layout: unknown, key: unknown): boolean {
 }
 
 /**
- * Selects the documents to write in one pass: the smallest first, as long as they fit into `room` bytes. The others
+ * Selects the documents to write in one pass: the smallest first, as long as they fit into `availableBytes`. The others
  * wait for a later pass.
  */
 export function pickAutosaveDocuments(
   documents: readonly AudioDocument[],
-  room: number,
+  availableBytes: number,
   bytesOf: (document: AudioDocument) => number = autosaveBytes,
 ): AudioDocument[] {
-  let left = room;
+  let remaining = availableBytes;
   return documents
     .toSorted((one, other) => bytesOf(one) - bytesOf(other))
     .filter((document) => {
-      const fits = bytesOf(document) <= left;
-      if (fits) left -= bytesOf(document);
+      const fits = bytesOf(document) <= remaining;
+      if (fits) remaining -= bytesOf(document);
       return fits;
     });
 }

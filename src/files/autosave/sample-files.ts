@@ -132,18 +132,18 @@ export async function readLayout(
 
 /** Writes the samples of all blocks in order. Combines small blocks, since each write has an overhead. */
 async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Promise<void> {
-  let joined = new Float32Array(writeBufferFrames);
+  let buffer = new Float32Array(writeBufferFrames);
   let used = 0;
-  const pace = createYielder();
+  const pause = createYielder();
   const send = async () => {
-    [joined] = await file.write([joined.subarray(0, used)]);
+    [buffer] = await file.write([buffer.subarray(0, used)]);
     used = 0;
-    await pace();
+    await pause();
   };
   for (const { data } of blocks) {
     for (let at = 0; at < data.length; ) {
       const samples = data.subarray(at, at + writeBufferFrames - used);
-      joined.set(samples, used);
+      buffer.set(samples, used);
       used += samples.length;
       at += samples.length;
       if (used === writeBufferFrames) await send();

@@ -48,19 +48,19 @@ export class BrowserDecoder implements RunDecoder {
   /** Bisects a run that fails to decode, until only the damaged packets are left out. */
   async #decodeParts(preRoll: PacketRun, packets: PacketRun): Promise<DecodedPart[]> {
     const sound = await this.#decodeWhole(preRoll, packets);
-    if (sound || packets.length === 1 || (await this.#isLost(packets))) return [{ packets, sound }];
+    if (sound || packets.length === 1 || (await this.#isAllDamaged(packets))) return [{ packets, sound }];
     const middle = packets.length >> 1;
     const start = await this.#decodeParts(preRoll, packets.slice(0, middle));
     const lastDamaged = start.findLastIndex((part) => !part.sound);
-    const sane = start.slice(lastDamaged + 1).flatMap((part) => part.packets);
-    const nextPreRoll = decoderPreRoll(lastDamaged < 0 ? [...preRoll, ...sane] : sane);
+    const intact = start.slice(lastDamaged + 1).flatMap((part) => part.packets);
+    const nextPreRoll = decoderPreRoll(lastDamaged < 0 ? [...preRoll, ...intact] : intact);
     return [...start, ...(await this.#decodeParts(nextPreRoll, packets.slice(middle)))];
   }
 
   /**
    * Samples a long run to detect that all of it is damaged. Bisecting thousands of damaged packets would take minutes.
    */
-  async #isLost(packets: PacketRun): Promise<boolean> {
+  async #isAllDamaged(packets: PacketRun): Promise<boolean> {
     if (packets.length <= 2 * probes) return false;
     for (let probe = 0; probe < probes; probe++) {
       const at = Math.floor(((packets.length - 2) * probe) / (probes - 1));

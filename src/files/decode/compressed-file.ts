@@ -43,31 +43,31 @@ export async function readCompressedFile(
   const isOgg = fourCc(start, 0) === 'OggS';
   const reading = new ReadingState();
   if (file !== stored) reading.onDamage();
-  const whole = (isOgg && (await unwrapOggFlac(file, reading))) || file;
+  const source = (isOgg && (await unwrapOggFlac(file, reading))) || file;
   const format = isFlacFile(start) ? 'flac' : fileExtension(name).replace(/^aif$/, 'aiff') || 'audio';
-  const flac = await openFlacStream(whole);
+  const flac = await openFlacStream(source);
   if (flac) {
     const sound = await readFlacPieces(flac, emit);
-    const meta = await readFileTags(whole);
+    const meta = await readFileTags(source);
     return { format, meta, bitDepth: flac.bitDepth, float: false, ...sound, ...reading.flaws };
   }
-  const { track, config, others } = await chooseTrack(whole, reading);
+  const { track, config, others } = await chooseTrack(source, reading);
   const { lossless, ...kind } = describeSamples(config);
-  if (track && config && (await containsNoAudio(whole, track))) {
+  if (track && config && (await containsNoAudio(source, track))) {
     const { sampleRate, numberOfChannels: channels } = config;
     const sound = { start: 0, length: {}, isTruncated: false, empty: { sampleRate, channels } };
-    return { format, meta: await readFileTags(whole), ...kind, ...sound };
+    return { format, meta: await readFileTags(source), ...kind, ...sound };
   }
   if (!track || !config || !(await canDecode(config))) {
-    const meta = await readFileTags(whole);
+    const meta = await readFileTags(source);
     // Codecs that only some browsers support, such as Apple Lossless, have no decoder configuration here.
     const sampleRate = (await track?.getSampleRate().catch(() => 0)) ?? 0;
-    const isSilent = !track && (await isVideoWithoutAudio(whole));
+    const isSilent = !track && (await isVideoWithoutAudio(source));
     return { format, meta, ...kind, undecoded: true, lossless, sampleRate, isVideoWithoutAudio: isSilent };
   }
-  const sound = await readTrackPieces(whole, track, config, reading, emit);
+  const sound = await readTrackPieces(source, track, config, reading, emit);
   // Read while the last pieces are still being decoded.
-  return { format, meta: await readFileTags(whole), ...kind, ...sound, others };
+  return { format, meta: await readFileTags(source), ...kind, ...sound, others };
 }
 
 /** The number of leading zeros that proves that the start of a file is lost. */
@@ -189,8 +189,8 @@ async function findStart(
   const silence = codec === 'vorbis' ? first.duration : 0;
   const start = first.timestamp + silence;
   if (start > 0) {
-    const picture = await track.input.getPrimaryVideoTrack();
-    return (picture ? Math.max(0, start - (await picture.getFirstTimestamp())) : 0) - silence;
+    const video = await track.input.getPrimaryVideoTrack();
+    return (video ? Math.max(0, start - (await video.getFirstTimestamp())) : 0) - silence;
   }
   if (codec !== 'opus' || !description) return first.timestamp;
   // Some files round timestamps to milliseconds.

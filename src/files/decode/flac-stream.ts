@@ -68,8 +68,8 @@ export async function readFlacPieces(
   if (audioBytes === 0 && frames === 0)
     return { start: 0, length: {}, isTruncated: false, empty: { sampleRate, channels } };
   const seconds = frames / sampleRate;
-  const minute = (audioBytes * pieceSeconds) / seconds || pieceBytes;
-  const maxBytes = Math.min(pieceBytes, Math.max(minPieceBytes, minute));
+  const minuteBytes = (audioBytes * pieceSeconds) / seconds || pieceBytes;
+  const maxBytes = Math.min(pieceBytes, Math.max(minPieceBytes, minuteBytes));
   const step = Math.ceil(balancedPieceSize(audioBytes, maxBytes));
   for (let start = audioStart; start < file.size; start += step) {
     const end = Math.min(start + step, file.size);

@@ -41,12 +41,12 @@ export function joinPieces(
     isDamaged ||= followsDamage || decoded.damaged || (segments.length === 0 && duration > 0);
     silence += segments.length > 0 ? gap : gap + duration;
     if (segments.length === 0) continue;
-    const follows = at;
+    const previousEnd = at;
     at += Math.round(silence * sampleRate);
     silence = 0;
     if (position !== undefined) {
-      at = Math.max(follows, position + Math.round(start * sampleRate));
-      isDamaged ||= at > follows;
+      at = Math.max(previousEnd, position + Math.round(start * sampleRate));
+      isDamaged ||= at > previousEnd;
     }
     for (const segment of segments) {
       sound.add(at, segment);
@@ -57,11 +57,11 @@ export function joinPieces(
   sound.fillUpTo(at + Math.round(silence * sampleRate));
   const { total = 0, end, padding = 0 } = length;
   const isIncomplete = isTruncated || sound.frames < (total - minLossSeconds) * sampleRate;
-  const stated =
+  const declaredEnd =
     end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
   return {
     sampleRate,
-    channels: sound.finish(stated),
+    channels: sound.finish(declaredEnd),
     flaw: isIncomplete ? 'incomplete' : isDamaged ? 'damaged' : undefined,
   };
 }

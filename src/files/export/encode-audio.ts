@@ -22,7 +22,7 @@ export interface ExportSource {
   readonly end?: number;
   readonly markers?: readonly MarkerData[];
   readonly meta?: MetadataRecord;
-  /** Unknown metadata of the file that the audio comes from. */
+  /** Foreign metadata of the original file. */
   readonly foreign?: readonly ForeignMetadata[];
 }
 

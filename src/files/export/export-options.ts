@@ -88,8 +88,8 @@ function fitBitDepth(format: ExportFormat, wanted: unknown, notes: string[]): nu
   const bitDepth = Number(wanted) || 16;
   if (!bitDepths || bitDepths.includes(bitDepth)) return bitDepths && bitDepth;
   const fitted = bitDepth === 32 ? Math.max(...bitDepths) : nearestValue(bitDepths, bitDepth);
-  const refused = bitDepth === 32 ? '32-bit float' : `${bitDepth}-bit`;
-  notes.push(`${formatName(format)} does not store ${refused} audio; ${fitted}-bit will be used.`);
+  const unsupported = bitDepth === 32 ? '32-bit float' : `${bitDepth}-bit`;
+  notes.push(`${formatName(format)} does not store ${unsupported} audio; ${fitted}-bit will be used.`);
   return fitted;
 }
 

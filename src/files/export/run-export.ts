@@ -66,14 +66,14 @@ export async function runExport(
   const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
   const writer = writers[options.format](writerOptions, dsp, encoder);
   let converter: RateConverter | null = null;
-  let before = first;
-  let left = frames;
+  let framesToSkip = first;
+  let framesLeft = frames;
   /** Trims the resampled audio to exactly the length that the header declares. */
   const write = async (channels: readonly Float32Array[]) => {
-    const skipped = Math.min(before, channels[0].length);
-    before -= skipped;
-    const taken = Math.min(left, channels[0].length - skipped);
-    left -= taken;
+    const skipped = Math.min(framesToSkip, channels[0].length);
+    framesToSkip -= skipped;
+    const taken = Math.min(framesLeft, channels[0].length - skipped);
+    framesLeft -= taken;
     if (taken === 0) return;
     await writer.write(skipped > 0 ? channels.map((samples) => samples.subarray(skipped)) : channels, taken);
   };
@@ -90,7 +90,7 @@ export async function runExport(
       onProgress?.(Math.min(0.99, done / job.frames));
     }
     if (converter) await write(converter.flush());
-    while (left > 0) await write(Array(count).fill(new Float32Array(blockFrames)));
+    while (framesLeft > 0) await write(Array(count).fill(new Float32Array(blockFrames)));
     const file = await writer.finish();
     onProgress?.(1);
     return file;

@@ -45,7 +45,7 @@ export function createFileTable(
     label: 'Files',
     keyOf: ({ path }) => path,
     createRow,
-    dependenciesOf: (item) => [item, probeOf(item), item === list.selected, isReachable(item)],
+    dependenciesOf: (item) => [item, probeOf(item), item === list.selected, isTabStop(item)],
   });
   table.setColumns([
     buildColumnHead('Name'),
@@ -54,7 +54,8 @@ export function createFileTable(
     buildColumnHead('Size', { width: 'var(--size-width)' }),
   ]);
 
-  const isReachable = (item: MediaItem) => item === (list.selected ?? list.items[0]);
+  // Roving tabindex: Tab leads to a single row, and arrow keys to the others.
+  const isTabStop = (item: MediaItem) => item === (list.selected ?? list.items[0]);
 
   function createRow(item: MediaItem): HTMLTableRowElement {
     const { name, size = 0 } = item;
@@ -67,7 +68,7 @@ export function createFileTable(
       'tr',
       {
         draggable: !isFolder,
-        tabindex: isReachable(item) ? 0 : -1,
+        tabindex: isTabStop(item) ? 0 : -1,
         'aria-selected': String(item === list.selected),
       },
       buildElement(
@@ -124,10 +125,10 @@ export function createFileTable(
     app.openMenu(items, { x: event.clientX, y: event.clientY });
   });
   table.el.addEventListener('keydown', (event) => {
-    const reached = table.itemAt(event.target);
+    const focused = table.itemAt(event.target);
     // Tab can focus a row that is not selected yet.
-    if (reached && !list.selected && (event.key === 'Enter' || event.key === ' '))
-      select(reached, { play: false });
+    if (focused && !list.selected && (event.key === 'Enter' || event.key === ' '))
+      select(focused, { play: false });
     const { items, selected, selectedFile: file } = list;
     const last = items.length - 1;
     const index = selected ? items.indexOf(selected) : -1;

@@ -22,24 +22,28 @@ export function createFolderTree(app: App, folders: MediaFolders) {
   function buildNode(path: string, name: string, icon: IconName, level = 0): HTMLElement[] {
     const node = folders.nodes.get(path);
     const root = folders.rootOf(path);
-    const locked = level === 0 && root && folders.permissions.get(root.id) !== 'granted';
-    const opens = !locked && (!node?.children || node.children.length > 0) && path !== importsFolder;
+    const needsPermission = level === 0 && root && folders.permissions.get(root.id) !== 'granted';
+    const isExpandable =
+      !needsPermission && (!node?.children || node.children.length > 0) && path !== importsFolder;
     const row = buildElement(
       'div.folder',
       {
         role: 'treeitem',
         'aria-level': level + 1,
         'aria-selected': String(path === folders.folder),
-        'aria-expanded': opens ? String(Boolean(node?.expanded)) : null,
-        title: locked ? 'Click to allow access' : name,
+        'aria-expanded': isExpandable ? String(Boolean(node?.expanded)) : null,
+        title: needsPermission ? 'Click to allow access' : name,
         style: { paddingInlineStart: `${4 + level * indent}px` },
         dataset: { path },
       },
-      buildElement('span.arrow', opens && createIcon(node?.expanded ? 'chevron-down' : 'chevron-right', 12)),
-      createIcon(locked ? 'lock' : icon, 14),
+      buildElement(
+        'span.arrow',
+        isExpandable && createIcon(node?.expanded ? 'chevron-down' : 'chevron-right', 12),
+      ),
+      createIcon(needsPermission ? 'lock' : icon, 14),
       buildElement('span.name', name),
     );
-    const children = (opens && node?.expanded && node.children) || [];
+    const children = (isExpandable && node?.expanded && node.children) || [];
     return [
       row,
       ...children.flatMap((child) =>
@@ -71,12 +75,12 @@ export function createFolderTree(app: App, folders: MediaFolders) {
       ...(localFoldersSupported ? [buildAction('addRoot', 'Add Folder...', 'folder-plus')] : []),
     );
     const all = rows();
-    const reachable =
+    const tabStop =
       all.find(({ dataset }) => (dataset.path ?? dataset.action) === focused) ??
       all.find(({ dataset }) => dataset.path === folders.folder) ??
       all[0];
-    for (const row of all) row.tabIndex = row === reachable ? 0 : -1;
-    if (hadFocus) reachable?.focus({ preventScroll: true });
+    for (const row of all) row.tabIndex = row === tabStop ? 0 : -1;
+    if (hadFocus) tabStop?.focus({ preventScroll: true });
     const current = all.find(({ dataset }) => dataset.path === folders.folder);
     if (current && folders.folder !== revealedFolder) {
       revealedFolder = folders.folder;

@@ -68,7 +68,7 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
   }
 
   /** Whether there is any location to browse. */
-  get hasPlaces(): boolean {
+  get hasLocations(): boolean {
     return isCloudSignedIn() || this.roots.length > 0;
   }
 

@@ -142,14 +142,14 @@ export class MediaPreview {
 
   #show(): void {
     const { paused, currentTime, duration } = this.#audio;
-    const known = this.#item !== null && Number.isFinite(duration) && duration > 0;
+    const hasDuration = this.#item !== null && Number.isFinite(duration) && duration > 0;
     const label = paused ? 'Play Preview' : 'Pause Preview';
     if (this.#play.ariaLabel !== label) {
       this.#play.replaceChildren(createIcon(paused ? 'transport-play' : 'transport-pause'));
       this.#play.ariaLabel = this.#play.title = label;
     }
-    this.#slider.disabled = !known;
-    this.#slider.valueAsNumber = known ? (currentTime / duration) * sliderSteps : 0;
+    this.#slider.disabled = !hasDuration;
+    this.#slider.valueAsNumber = hasDuration ? (currentTime / duration) * sliderSteps : 0;
     const time = formatSeconds(this.#item ? currentTime : 0);
     this.#time.textContent = this.#slider.ariaValueText = time;
   }

@@ -110,8 +110,8 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   }
 
   function drawGate(): void {
-    content.hidden = !folders.hasPlaces;
-    gate.hidden = folders.hasPlaces;
+    content.hidden = !folders.hasLocations;
+    gate.hidden = folders.hasLocations;
     if (gate.hidden) return;
     gate.replaceChildren(
       createIcon('cloud', 28),
