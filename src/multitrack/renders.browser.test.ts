@@ -13,7 +13,7 @@ import { renderStretch } from '../session-work/renders/render-stretch';
 import { ClipStretcher, clipStretcher } from '../session-work/renders/stretcher';
 import { createChannel } from '../waveform/commands/test-app';
 import { buildSessionZip } from './files/archive';
-import { changeSound, showSession } from './test-session';
+import { replaceSourceAudio, showSession } from './test-session';
 
 const rate = 48000;
 
@@ -28,7 +28,7 @@ function pitchOf({ pool, state }: SessionDocument): number {
 async function showStretchedTone(): Promise<{ app: App; session: SessionDocument; original: string }> {
   const { app, session } = await showSession({ id: 'tone' });
   const original = session.state.clips[0].sourceId;
-  changeSound(session, original, [tone(440)]);
+  replaceSourceAudio(session, original, [tone(440)]);
   clipStretcher(app, session).apply('Stretch Clip', ['tone'], { mode: 'realtime', ratio: 1.5 });
   return { app, session, original };
 }
@@ -40,9 +40,9 @@ test('a stretched clip has its final length at once, its pitch after rendering, 
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 440)).toBeLessThan(5);
 
-  changeSound(session, original, [tone(600)]);
+  replaceSourceAudio(session, original, [tone(600)]);
   await Promise.resolve();
-  changeSound(session, original, [tone(880).slice(0, 0.9 * rate)]);
+  replaceSourceAudio(session, original, [tone(880).slice(0, 0.9 * rate)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
   expect(session.state.clips[0].length).toBe(64_800);
@@ -55,12 +55,12 @@ test('renders a stored stretch again only if its original changes or the render 
   session.addSource({ id: sourceId, name: 'Tone', channels: [tone(300)] });
   session.pool.setDerivation(sourceId, undefined);
   expect(session.renders!.busy).toBe(false);
-  changeSound(session, original, [tone(880)]);
+  replaceSourceAudio(session, original, [tone(880)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 
   session.addSource({ id: sourceId, name: 'Tone', channels: [], offline: true });
-  changeSound(session, original, [tone(880)]);
+  replaceSourceAudio(session, original, [tone(880)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
   expect(session.pool.get(sourceId)!.offline).toBe(false);
@@ -90,12 +90,12 @@ test('keeps a manually edited stretch when its original changes, until the edit 
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
   const { channels } = session.pool.get(sourceId)!;
-  changeSound(session, sourceId, [tone(300)]);
-  changeSound(session, original, [tone(880)]);
+  replaceSourceAudio(session, sourceId, [tone(300)]);
+  replaceSourceAudio(session, original, [tone(880)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 300)).toBeLessThan(5);
   expect(notify).toHaveBeenCalledTimes(1);
-  changeSound(session, sourceId, channels);
+  replaceSourceAudio(session, sourceId, channels);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 });
@@ -105,11 +105,11 @@ test('keeps a stretch that is edited during rendering, until the edit is undone'
   await session.renders!.whenIdle();
   const { sourceId } = session.state.clips[0];
   const { channels } = session.pool.get(sourceId)!;
-  changeSound(session, original, [tone(880)]);
-  changeSound(session, sourceId, [tone(300)]);
+  replaceSourceAudio(session, original, [tone(880)]);
+  replaceSourceAudio(session, sourceId, [tone(300)]);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 300)).toBeLessThan(5);
-  changeSound(session, sourceId, channels);
+  replaceSourceAudio(session, sourceId, channels);
   await session.renders!.whenIdle();
   expect(Math.abs(pitchOf(session) - 880)).toBeLessThan(5);
 });
@@ -149,7 +149,7 @@ test('evicts old renders, and renders them again when undo restores them', async
   const { app, session } = await showSession({ id: 'tone' });
   const original = session.state.clips[0].sourceId;
   // Silence takes no memory, but counts towards the limit.
-  changeSound(session, original, [SampleChannel.silence(2 ** 25)]);
+  replaceSourceAudio(session, original, [SampleChannel.silence(2 ** 25)]);
   const render = vi.fn(async () => [SampleChannel.silence(2 ** 26)]);
   const stretcher = new ClipStretcher(app, session, render);
   const played: string[] = [];
@@ -233,7 +233,7 @@ test('a remix follows edits of its song, but keeps its audio if the song gets sh
   const { sourceId: song } = session.state.clips[0];
   const beats = Array.from({ length: 24 }, (_, i) => i / 2);
   const channels = [SampleChannel.fromSamples(renderBand(beats, rate))];
-  changeSound(session, song, channels);
+  replaceSourceAudio(session, song, channels);
   session.changeClips('Show All', ['song'], { length: channels[0].length });
   await clipRemixer(app, session).remix('Remix', 'song', { target: 20 * rate });
   const { sourceId: remix } = session.state.clips[0];
@@ -247,20 +247,20 @@ test('a remix follows edits of its song, but keeps its audio if the song gets sh
   const peak = peakAtEnd();
   const notify = vi.spyOn(app, 'notify');
 
-  changeSound(session, song, [channels[0].slice(0, 5 * rate)]);
-  changeSound(session, song, [channels[0].slice(0, 4 * rate)]);
+  replaceSourceAudio(session, song, [channels[0].slice(0, 5 * rate)]);
+  replaceSourceAudio(session, song, [channels[0].slice(0, 4 * rate)]);
   expect(peakAtEnd()).toBe(peak);
   expect(notify.mock.calls.map(([text]) => text)).toEqual([expect.stringContaining('another length')]);
 
   const softer = channels[0].toArray(0, channels[0].length).map((sample) => sample / 2);
-  changeSound(session, song, [SampleChannel.fromSamples(softer)]);
+  replaceSourceAudio(session, song, [SampleChannel.fromSamples(softer)]);
   expect(peakAtEnd()).toBeCloseTo(peak / 2, 3);
 
   // A manual edit stays until it is undone.
   const { channels: rendered } = session.pool.get(remix)!;
-  changeSound(session, remix, [SampleChannel.silence(heard().length)]);
-  changeSound(session, song, channels);
+  replaceSourceAudio(session, remix, [SampleChannel.silence(heard().length)]);
+  replaceSourceAudio(session, song, channels);
   expect(peakAtEnd()).toBe(0);
-  changeSound(session, remix, rendered);
+  replaceSourceAudio(session, remix, rendered);
   expect(peakAtEnd()).toBe(peak);
 });

@@ -10,13 +10,17 @@ import { registerMultitrack } from './registration';
 import type { MultitrackView } from './view/multitrack-view';
 
 /** Adds a source with a constant signal. Default: one second at 0.5. */
-export function addTone(session: SessionDocument, level = 0.5, seconds = 1): string {
+export function addConstantSource(session: SessionDocument, level = 0.5, seconds = 1): string {
   const tone = createChannel(seconds * session.sampleRate, () => level);
   return session.addSource({ name: 'Tone', channels: [tone] });
 }
 
 /** Replaces the audio of a source, as an edit of its file does. */
-export function changeSound(session: SessionDocument, id: string, channels: readonly SampleChannel[]): void {
+export function replaceSourceAudio(
+  session: SessionDocument,
+  id: string,
+  channels: readonly SampleChannel[],
+): void {
   session.pool.updateFromFile(id, { name: 'Tone', channels });
 }
 
@@ -24,7 +28,7 @@ export function changeSound(session: SessionDocument, id: string, channels: read
 export function createSession(...clips: Partial<ClipSeed>[]): SessionDocument {
   const session = new SessionDocument();
   const { state, sampleRate: length } = session;
-  const common = { trackId: state.tracks[0].id, sourceId: addTone(session), length };
+  const common = { trackId: state.tracks[0].id, sourceId: addConstantSource(session), length };
   session.history.amend({ ...state, clips: clips.map((clip) => createClip({ ...common, ...clip })) });
   session.markSaved();
   return session;

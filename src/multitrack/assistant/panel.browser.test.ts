@@ -7,7 +7,7 @@ import type { ClipSeed } from '../../session/records';
 import { renderSession } from '../../session-work/renders/mixdown';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { createEditorOnPage } from '../../waveform/view/test-view';
-import { changeSound, showPanel, showSession } from '../test-session';
+import { replaceSourceAudio, showPanel, showSession } from '../test-session';
 import { createAssistantPanel } from './panel';
 
 const rate = 48000;
@@ -16,7 +16,7 @@ const tone = (level: number, seconds: number) =>
 
 async function showClips(...clips: Partial<ClipSeed>[]) {
   const { app, session } = await showSession(...clips);
-  changeSound(session, session.state.clips[0].sourceId, [tone(0.1, 4)]);
+  replaceSourceAudio(session, session.state.clips[0].sourceId, [tone(0.1, 4)]);
   showPanel(createAssistantPanel(app));
   session.selectClips(session.state.clips.map(({ id }) => id));
   return { app, session, clip: () => session.state.clips[0] };

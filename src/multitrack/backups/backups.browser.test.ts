@@ -17,7 +17,7 @@ import { insertDocs } from '../../session-work/media/insert';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
-import { changeSound, showSession } from '../test-session';
+import { replaceSourceAudio, showSession } from '../test-session';
 import { showRestoreSessionsDialog } from './dialogs';
 import { offerableBackups } from './manifest';
 import { SessionBackup } from './session-backup';
@@ -65,7 +65,7 @@ test('shares unchanged audio between backups, and keeps only the newest ones', a
   ]);
   expect(await mediaFiles()).toHaveLength(1);
   const [{ sourceId }] = session.state.clips;
-  changeSound(session, sourceId, [createChannel(100, () => 0.1)]);
+  replaceSourceAudio(session, sourceId, [createChannel(100, () => 0.1)]);
   change(72);
   await backups.run();
   expect(await mediaFiles()).toHaveLength(2);
@@ -82,7 +82,7 @@ test('deletes older backups if the storage is full', async () => {
   for (const tempo of [61, 62, 63, 64]) {
     const write = vi.spyOn(store, 'writeMedia');
     if (tempo === 64) write.mockRejectedValueOnce(new DOMException('No space', 'QuotaExceededError'));
-    changeSound(session, session.state.clips[0].sourceId, [createChannel(48_000, () => 0.1)]);
+    replaceSourceAudio(session, session.state.clips[0].sourceId, [createChannel(48_000, () => 0.1)]);
     change(tempo);
     await backups.run();
   }
@@ -100,7 +100,7 @@ test('deletes no backup while the user chooses one', async () => {
   const button = page.getByRole('button', { name: 'Open', exact: true });
   await expect.element(button).toBeVisible();
   for (const tempo of [62, 63]) {
-    changeSound(session, sourceId, [createChannel(48_000, () => 0.1)]);
+    replaceSourceAudio(session, sourceId, [createChannel(48_000, () => 0.1)]);
     change(tempo);
     await backups.run();
   }
@@ -258,7 +258,7 @@ test('backs up edited audio of an unchanged session', async () => {
   change(90);
   await backups.run();
   const [{ sourceId }] = session.state.clips;
-  changeSound(session, sourceId, [createChannel(48_000, () => 0.25)]);
+  replaceSourceAudio(session, sourceId, [createChannel(48_000, () => 0.25)]);
   await backups.run();
   await backups.run();
   const [newest, ...older] = await backups.list();
@@ -328,12 +328,12 @@ test('restores an edited stretch after a crash', async () => {
   const { app, session, backups } = await open('left');
   clipStretcher(app, session).apply('Stretch Clip', ['a'], { mode: 'realtime', ratio: 1.5 });
   await session.whenSettled();
-  changeSound(session, session.state.clips[0].sourceId, [createChannel(72_000, () => 0.3)]);
+  replaceSourceAudio(session, session.state.clips[0].sourceId, [createChannel(72_000, () => 0.3)]);
   await backups.run();
   const next = await open('next');
   const [manifest] = await next.backups.check();
   const restored = await next.backups.restore(manifest, { afterCrash: true });
-  changeSound(restored, restored.state.clips[0].stretch!.sourceId, [createChannel(48_000, () => 0.9)]);
+  replaceSourceAudio(restored, restored.state.clips[0].stretch!.sourceId, [createChannel(48_000, () => 0.9)]);
   await restored.whenSettled();
   expect(levels(restored)).toEqual(['0.30']);
 });
@@ -592,7 +592,7 @@ test('completes an interrupted backup with earlier versions of the audio', async
   change(90);
   await backups.run();
   const other = session.addSource({ name: 'Other', channels: [createChannel(100, () => 0.2)] });
-  changeSound(session, sourceId, [createChannel(100, () => 0.1)]);
+  replaceSourceAudio(session, sourceId, [createChannel(100, () => 0.1)]);
   const clip = { ...session.state.clips[0], id: 'other', sourceId: other };
   session.apply('Insert', { ...session.state, tempo: 91, clips: [...session.state.clips, clip] });
   const full = vi.spyOn(store, 'writeMedia').mockRejectedValue(new Error('The disk is full.'));

@@ -7,15 +7,15 @@ import { hasClipsInTimeSelection } from './clips';
 import { hasSelectedClips, hasTimeSelection, sessionCommand } from './session-command';
 
 type Condition = (session: SessionDocument) => unknown;
-type PartOf = (session: SessionDocument) => SessionPart;
+type PartSelector = (session: SessionDocument) => SessionPart;
 
 /** Commands read the selection before they load this module, since it may change meanwhile. */
 const loadBounce = () => import('../bounce');
 
 const hasLength: Condition = ({ length }) => length > 0;
-const wholeSession: PartOf = () => ({ includesTail: true });
-const selectedTime: PartOf = ({ selection: { start, end } }) => ({ start, end });
-const selectedClips: PartOf = ({ clipSelection }) => clipsOnly(clipSelection);
+const wholeSession: PartSelector = () => ({ includesTail: true });
+const selectedTime: PartSelector = ({ selection: { start, end } }) => ({ start, end });
+const selectedClips: PartSelector = ({ clipSelection }) => clipsOnly(clipSelection);
 
 /** Commands that render a session or a part of it: to files, to new tracks, or to one clip. */
 export const bounceCommands: Command[] = [
@@ -86,7 +86,7 @@ function clipsOnly(clips: readonly Clip[]): SessionPart {
   return { includesTail: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }
 
-function mixdownCommand(id: string, label: string, enabled: Condition, part: PartOf): Command {
+function mixdownCommand(id: string, label: string, enabled: Condition, part: PartSelector): Command {
   return renderCommand({
     id,
     label,
@@ -102,7 +102,7 @@ function mixdownCommand(id: string, label: string, enabled: Condition, part: Par
 }
 
 /** Saves the mixdown as a file without opening it. */
-function exportCommand(id: string, label: string, enabled: Condition, part: PartOf): Command {
+function exportCommand(id: string, label: string, enabled: Condition, part: PartSelector): Command {
   return renderCommand({
     id,
     label,

@@ -4,7 +4,7 @@ import { groupClips } from '../../session/edits/groups';
 import { clipEnd } from '../../session/queries';
 import { insertDocs } from '../../session-work/media/insert';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
-import { addTone, createSession, showSession } from '../test-session';
+import { addConstantSource, createSession, showSession } from '../test-session';
 
 const second = 48000;
 
@@ -101,7 +101,7 @@ test('repeated pasting inserts clips on the same tracks, in any order of the cop
 
 test('a pasted clip keeps its source if the session has another one with the same id', async () => {
   const { app, session } = await showSession();
-  const source = addTone(session, 0.25);
+  const source = addConstantSource(session, 0.25);
   const clip = { sourceId: source, stretch: { sourceId: source, mode: 'rendered', ratio: 1 } as never };
   const { state } = createSession(clip);
   session.apply('Clip', {

@@ -49,8 +49,11 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
 };
 
 const deleteSelected = notifyHiddenDeletions((session) => {
-  const whole = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
-  return session.apply(hasClipsInTimeSelection(session) ? 'Delete Time' : whole, withoutSelected(session));
+  const clipsLabel = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
+  return session.apply(
+    hasClipsInTimeSelection(session) ? 'Delete Time' : clipsLabel,
+    withoutSelected(session),
+  );
 });
 
 /** The time selection only applies if a selected clip is in it. Otherwise, it was made for another purpose. */

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import { defaultAssistantSettings } from '../../session/assistant/defaults';
 import { findClip } from '../../session/queries';
-import { addTone, createSession, showSession } from '../test-session';
+import { addConstantSource, createSession, showSession } from '../test-session';
 
 const second = 48000;
 
@@ -68,7 +68,7 @@ test('the distance of a nudge depends on the zoom', async () => {
 test('matches the levels of clips, with the default target if the field is empty', async () => {
   const { app, session } = await showSession();
   const trackId = session.selectedTrack!;
-  const [loud, quiet] = [addTone(session, 0.5), addTone(session, 0.1)];
+  const [loud, quiet] = [addConstantSource(session, 0.5), addConstantSource(session, 0.1)];
   app.clipboard = {
     type: 'clips',
     sessionId: session.id,
@@ -102,7 +102,7 @@ test('sets the exact duration of stretched and remixed clips', async () => {
     { id: 'half of a remix', length: second / 4 },
   );
   const choices = { target: second / 2, edit: 0.5, balance: 0.5, maxJump: 0, xfade: 0, bpm: null };
-  const music = { sourceId: addTone(session), offset: 0, length: second };
+  const music = { sourceId: addConstantSource(session), offset: 0, length: second };
   session.changeClips('Remix', ['remixed', 'half of a remix'], {
     remix: { ...music, ...choices, segments: [[second / 2, second]] },
   });
@@ -153,7 +153,7 @@ test('dialogs for several clips change only the edited fields', async () => {
   expect(await confirm('mt.sessionProperties', 'Tempo:', '')).toBe(before);
   const { clips } = await confirm('clip.gain', 'Gain (dB):', '-5');
   expect(clips.map(({ gain }) => gain)).toEqual([-5, -5]);
-  const tone = addTone(session);
+  const tone = addConstantSource(session);
   session.changeClips('Source', ['b'], { stretch: { ...stretch, sourceId: tone } });
   const shifted = await confirm('clip.stretch', 'Pitch Shift:', '2');
   expect(
@@ -167,7 +167,7 @@ test('dialogs for several clips change only the edited fields', async () => {
 
 test('opens the original of a stretched clip with the played range selected', async () => {
   const { app, session } = await showSession({ id: 'a' });
-  const original = addTone(session, 0.3, 4);
+  const original = addConstantSource(session, 0.3, 4);
   session.changeClips('Stretch', ['a'], {
     offset: second,
     stretch: { mode: 'rendered', ratio: 2, semitones: 0, formants: false, sourceId: original },
@@ -183,11 +183,11 @@ test('a unique copy refers to no other source', async () => {
   const original = { offset: 0, length: second, loop: false, stretch: null, remix: null };
   const { app, session } = await showSession({ id: 'a' });
   const settings = defaultAssistantSettings('music');
-  const duration = { on: true, seconds: 1, orig: { ...original, sourceId: addTone(session) } };
+  const duration = { on: true, seconds: 1, orig: { ...original, sourceId: addConstantSource(session) } };
   const stretch = { mode: 'realtime', ratio: 1, semitones: 0, formants: false } as const;
   session.changeClips('Duration', ['a'], {
     soundAssistant: { ...settings, duration },
-    stretch: { ...stretch, sourceId: addTone(session) },
+    stretch: { ...stretch, sourceId: addConstantSource(session) },
   });
   session.selectClips(['a']);
   await app.commands.run('clip.uniqueCopy');

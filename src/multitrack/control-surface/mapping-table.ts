@@ -18,15 +18,15 @@ export function buildMappingTable(
 ): { el: HTMLElement; refresh(settings: ControlSurfaceSettings): void } {
   let settings: ControlSurfaceSettings;
   /** The action that is being learned. */
-  let learning: string | null = null;
+  let learningAction: string | null = null;
 
   async function learn(action: string): Promise<void> {
-    if (learning === action) return surface.cancelLearn();
+    if (learningAction === action) return surface.cancelLearn();
     const moved = surface.learn({ notes: action.startsWith('cmd:') });
-    learning = action;
+    learningAction = action;
     refresh(settings);
     const key = await moved;
-    if (learning === action) learning = null;
+    if (learningAction === action) learningAction = null;
     if (key) store(mapControl(settings.mappings, key, action));
     else refresh(settings);
   }
@@ -46,7 +46,7 @@ export function buildMappingTable(
     );
     const refreshRow = () => {
       const key = mappedControl(settings.mappings, action);
-      const text = learning === action ? 'Move a control...' : 'Learn';
+      const text = learningAction === action ? 'Move a control...' : 'Learn';
       control.textContent = key ? describeMappingKey(key) : 'Not assigned';
       learnButton.textContent = text;
       learnButton.ariaLabel = `${text} ${label}`;

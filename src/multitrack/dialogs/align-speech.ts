@@ -29,12 +29,15 @@ export async function alignSelectedClips(
   if (!choice) return;
   const { reference, unaligned, precision, mute } = choice;
   await session.whenSettled();
-  const [wanted, spoken] = [reference, unaligned].map((clip) => clipSourceSamples(session, clip));
-  if (!wanted || !spoken) throw new UserError('Both clips need their media online to be aligned.');
+  const [referenceSamples, unalignedSamples] = [reference, unaligned].map((clip) =>
+    clipSourceSamples(session, clip),
+  );
+  if (!referenceSamples || !unalignedSamples)
+    throw new UserError('Both clips need their media online to be aligned.');
   const { sampleRate } = session;
   const aligned = await nullIfCancelled(
     runWithProgress('Aligning Speech', (signal, onProgress) =>
-      alignInThread(wanted, spoken, sampleRate, { precision, signal, onProgress }),
+      alignInThread(referenceSamples, unalignedSamples, sampleRate, { precision, signal, onProgress }),
     ),
   );
   if (!aligned) return;

@@ -17,12 +17,12 @@ export class Marquee extends Gesture {
   readonly #initialClips: readonly string[];
   readonly #row: Row;
   /** The vertical position of the press, relative to the top of the first row. */
-  readonly #pressedHeight: number;
+  readonly #pressContentY: number;
 
   constructor(view: MultitrackView, event: PointerEvent, row: Row) {
     super(view, event);
     this.#row = row;
-    this.#pressedHeight = this.press.y + view.scrollY;
+    this.#pressContentY = this.press.y + view.scrollY;
     this.#initialClips = hasModifier(event) ? [...view.doc.selectedClips] : [];
   }
 
@@ -31,7 +31,7 @@ export class Marquee extends Gesture {
     const { x, y } = view.pointIn(event);
     const { scrollY, rows, doc } = view;
     // The rectangle begins at the pressed time and row, even if the view has scrolled since.
-    const [pressX, pressY] = [view.xOf(press.frame), this.#pressedHeight - scrollY];
+    const [pressX, pressY] = [view.xOf(press.frame), this.#pressContentY - scrollY];
     const box: Box = {
       left: Math.min(pressX, x),
       right: Math.max(pressX, x),

@@ -143,12 +143,12 @@ export function createMixerPanel(app: App): PanelInstance {
   return {
     el,
     show() {
-      const opens = !isShown;
+      const wasHidden = !isShown;
       isShown = true;
       rebuild();
       show();
       // If the panel is too low for all sections, the faders are visible first.
-      if (opens) board.scrollTop = board.scrollHeight;
+      if (wasHidden) board.scrollTop = board.scrollHeight;
     },
     hide() {
       isShown = false;

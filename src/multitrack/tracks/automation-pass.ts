@@ -64,7 +64,7 @@ export class AutomationPass {
         ...this.#boundaryPoint('before', written, start - 1, points[0].v, level),
         ...points,
         // A value that was held until the end of a new automation continues after it.
-        ...this.#boundaryPoint('behind', written, last.t + 1, last.v, this.released ? level : last.v),
+        ...this.#boundaryPoint('after', written, last.t + 1, last.v, this.released ? level : last.v),
       ]);
     }, lane);
   }
@@ -74,7 +74,7 @@ export class AutomationPass {
    * ramp towards the written value.
    */
   #boundaryPoint(
-    side: 'before' | 'behind',
+    side: 'before' | 'after',
     lane: Envelope,
     t: number,
     writtenLevel: number,

@@ -17,7 +17,7 @@ export async function renderThumbnails(
   const timestamps = times.map((time) => Math.max(first, time));
   // Requested together, since decoding each frame requires the frames before it.
   for await (const frame of new CanvasSink(track, { height }).canvasesAtTimestamps(timestamps)) {
-    const picture = frame && (frame.canvas as OffscreenCanvas).transferToImageBitmap();
-    if (!(await job.ask({ time: remainingTimes.next().value!, picture }))) return;
+    const thumbnail = frame && (frame.canvas as OffscreenCanvas).transferToImageBitmap();
+    if (!(await job.ask({ time: remainingTimes.next().value!, thumbnail }))) return;
   }
 }

@@ -90,10 +90,10 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   async #renderQueue(thread: Thread<ThumbnailsProtocol>): Promise<void> {
     const times = [...this.#queue];
     const height = this.#height;
-    const onPart = ({ time, picture }: ThumbnailsProtocol['part']) => {
+    const onPart = ({ time, thumbnail }: ThumbnailsProtocol['part']) => {
       if (height !== this.#height) return false;
       this.#queue.delete(time);
-      if (picture) this.#store(time, picture);
+      if (thumbnail) this.#store(time, thumbnail);
       return this.#queue.has(times[times.indexOf(time) + 1]);
     };
     await thread.run({ type: 'thumbnails', file: this.#file, times, height }, { onPart });

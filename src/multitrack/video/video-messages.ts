@@ -12,7 +12,7 @@ export interface ThumbnailsProtocol {
   /** `times` are in seconds of the media, `height` is in device pixels. */
   request: { type: 'thumbnails'; file: Blob; times: readonly number[]; height: number };
   /** Null: the video has no frame at this time. */
-  part: { time: number; picture: ImageBitmap | null };
+  part: { time: number; thumbnail: ImageBitmap | null };
   /** Whether to continue. */
   answer: boolean;
 }

@@ -6,7 +6,7 @@ import { createClip } from '../../session/records';
 import { activeVideoSource, updateVideoClip } from '../../session/video';
 import { insertFiles } from '../../session-work/media/insert';
 import { nextFrames } from '../../waveform/view/test-view';
-import { addTone, showSession } from '../test-session';
+import { addConstantSource, showSession } from '../test-session';
 import { openVideo } from './open-video';
 import { registerVideo } from './registration';
 import { recordVideo, testFrameRate } from './test-video';
@@ -116,7 +116,7 @@ test('plays the video in sync, holds its last frame, and releases it with the se
   const later = createClip({
     ...sound,
     id: 'later',
-    sourceId: addTone(session),
+    sourceId: addConstantSource(session),
     start: 8 * rate,
     length: rate,
   });

@@ -60,7 +60,7 @@ function drawGrowingTake(view: MultitrackView): void {
 }
 
 function drawGestureHints(view: MultitrackView): void {
-  const { canvas, marquee, snapLine, dropHint, cutHint, width, scrollY } = view;
+  const { canvas, marquee, snapLine, dropHint, splitHint, width, scrollY } = view;
   const { context } = canvas;
   if (marquee) {
     const { left, top, right, bottom } = marquee;
@@ -83,10 +83,10 @@ function drawGestureHints(view: MultitrackView): void {
     context.strokeRect(view.xOf(dropHint.at), top, Math.min(120, width), (row?.height ?? 60) - 4);
     context.lineWidth = 1;
   }
-  if (cutHint) {
-    const top = cutHint.row.top - scrollY;
+  if (splitHint) {
+    const top = splitHint.row.top - scrollY;
     const color = readCssVar('--playhead');
-    if (cutHint.allTracks) canvas.verticalLine(color, view.xOf(cutHint.frame));
-    else canvas.verticalLine(color, view.xOf(cutHint.frame), top, top + cutHint.row.height);
+    if (splitHint.allTracks) canvas.verticalLine(color, view.xOf(splitHint.frame));
+    else canvas.verticalLine(color, view.xOf(splitHint.frame), top, top + splitHint.row.height);
   }
 }

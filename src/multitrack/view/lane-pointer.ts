@@ -1,12 +1,12 @@
 import type { SessionState } from '../../session/records';
 import { isRemixed } from '../../session/remix/settings';
 import { SurfacePointer } from '../../timeline/surface-pointer';
+import { AdjustClipGain, AdjustFade } from '../gestures/adjust-clip';
 import { Gesture, hasModifier, isFine } from '../gestures/gesture';
 import { type ClipHit, type Hit, hitTest, isClipHit } from '../gestures/hit-test';
 import { MoveClips } from '../gestures/move-clips';
 import { MoveAutomationKeyframe, MoveClipKeyframe } from '../gestures/move-keyframe';
 import { Marquee, SelectTime } from '../gestures/select';
-import { FadeClip, GainClip } from '../gestures/shape-clip';
 import { SplitClips } from '../gestures/split';
 import { RemixToLength, StretchClip } from '../gestures/stretch-clip';
 import { SlipClip, TrimClip } from '../gestures/trim-clip';
@@ -75,11 +75,11 @@ export function handleLanePointer(view: MultitrackView): void {
       const { x, y } = view.pointIn(event);
       const hit = hitTest(view, x, y);
       view.surface.style.cursor = cursorFor(view, hit, event);
-      const isCut = view.app.tool === 'razor' && isClipHit(hit);
-      const frame = isCut ? view.snap(view.frameAt(x), { off: isFine(event) }) : null;
-      view.showCutHint(frame === null ? null : { frame, row: hit.row!, allTracks: event.shiftKey });
+      const isOnClip = view.app.tool === 'razor' && isClipHit(hit);
+      const frame = isOnClip ? view.snap(view.frameAt(x), { off: isFine(event) }) : null;
+      view.showSplitHint(frame === null ? null : { frame, row: hit.row!, allTracks: event.shiftKey });
     },
-    leave: () => view.showCutHint(null),
+    leave: () => view.showSplitHint(null),
     pinch() {
       Object.assign(doc, selectionBeforePress);
       doc.emit('change', { kind: 'clip-selection' });
@@ -124,9 +124,9 @@ function createGesture(view: MultitrackView, event: PointerEvent, hit: Hit): Ges
       return new StretchClip(view, event, hit);
     case 'fadeIn':
     case 'fadeOut':
-      return new FadeClip(view, event, hit);
+      return new AdjustFade(view, event, hit);
     case 'gain':
-      return new GainClip(view, event, hit);
+      return new AdjustClipGain(view, event, hit);
     case 'key':
     case 'line':
       return new MoveClipKeyframe(view, event, hit);

@@ -47,7 +47,7 @@ const texts = {
 type LanePart = 'background' | 'wave';
 
 /** The line under the pointer at which the razor would split clips. */
-export interface CutHint {
+export interface SplitHint {
   readonly frame: number;
   readonly row: Row;
   /** Whether it splits the clips of all tracks. */
@@ -68,7 +68,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   snapLine: number | null = null;
   marquee: Box | null = null;
   dropHint: DropHint | null = null;
-  cutHint: CutHint | null = null;
+  splitHint: SplitHint | null = null;
 
   protected override readonly scrollSetting = 'scrollMulti';
   readonly #background = new CrispCanvas();
@@ -110,7 +110,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
       app.on('active', () => this.#headerColumn.refreshTools()),
       app.on('tool', (tool) => {
         this.surface.style.cursor = tool === 'razor' ? 'crosshair' : '';
-        this.cutHint = null;
+        this.splitHint = null;
         // The handles of clips depend on the tool.
         this.invalidate('overlay');
       }),
@@ -243,9 +243,9 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
     return rulerStepFrames(this);
   }
 
-  showCutHint(cut: CutHint | null): void {
-    if (!cut && !this.cutHint) return;
-    this.cutHint = cut;
+  showSplitHint(hint: SplitHint | null): void {
+    if (!hint && !this.splitHint) return;
+    this.splitHint = hint;
     this.invalidate('overlay');
   }
 

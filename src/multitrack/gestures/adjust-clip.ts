@@ -14,7 +14,7 @@ const pixelsPerCurve = 80;
 const [minGain, maxGain] = [-48, 24];
 
 /** Drags a fade handle: horizontally for the length, vertically for the curve. */
-export class FadeClip extends EditGesture {
+export class AdjustFade extends EditGesture {
   readonly label: string;
   readonly #clip: Clip;
   readonly #edge: ClipEdge;
@@ -56,7 +56,7 @@ export class FadeClip extends EditGesture {
 }
 
 /** Changes the gain of a clip by a vertical drag on its value. */
-export class GainClip extends EditGesture {
+export class AdjustClipGain extends EditGesture {
   readonly label = 'Clip Gain';
   readonly #clip: Clip;
 
