@@ -69,13 +69,13 @@ export interface MultitrackService {
   /** Starts or stops recording on the armed tracks. */
   toggleRecording(session: SessionDocument): Promise<void>;
   growingTake(session: SessionDocument): GrowingTake | null;
-  /** The tracks that a take is for, from the request for the input until its clips are there. */
+  /** The tracks of the current recording, from the request for the input until its clips are added. */
   recordedTracks(session: SessionDocument): readonly string[];
-  /** Offers the sessions that an earlier page has left unsaved. */
+  /** Offers to restore the unsaved sessions of earlier pages. */
   offerBackups(): Promise<void>;
-  /** The autosaved takes that come back with them. */
+  /** Returns the autosaved takes that are part of these sessions, which need not be offered separately. */
   takesInBackups(): Promise<ReadonlySet<string>>;
-  /** Deletes a stored file or folder by `remove`, which is given the media of a session to delete along with it. */
+  /** Deletes a stored file or folder by calling `remove`. For a session, that also gets the paths of its media. */
   deleteWithMedia(path: string, remove: (media: readonly string[]) => Promise<void>): Promise<void>;
 }
 

@@ -4,7 +4,7 @@ import { metronomeSounds } from '../../session/metronome-sounds';
 import { metronomeSoundCommand, metronomeSoundOf, setMetronomeSound } from '../metronome-sound';
 import { sessionCommand } from './session-command';
 
-/** Commands for the metronome. Its settings have no undo steps. */
+/** Commands for the metronome. Switching it and choosing its sound have no undo steps. */
 export const metronomeCommands: Command[] = [
   sessionCommand({
     id: 'mt.metronome',

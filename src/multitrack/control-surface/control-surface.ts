@@ -36,7 +36,7 @@ export class ControlSurface {
     return readControlSurfaceSettings(this.#app.prefs);
   }
 
-  /** Empty until access was granted. */
+  /** The MIDI ports. Empty until access is granted. */
   get ports(): { inputs: MIDIInput[]; outputs: MIDIOutput[] } {
     return {
       inputs: [...(this.#access?.inputs.values() ?? [])],
@@ -88,7 +88,7 @@ export class ControlSurface {
     this.requestFeedback();
   }
 
-  /** Updates the lights and motor faders of the surface soon. */
+  /** Schedules an update of the lights and motor faders. */
   requestFeedback(): void {
     if (this.#feedbackTimer !== undefined || !this.#output || this.#settings.protocol !== 'mcu') return;
     this.#feedbackTimer = setTimeout(() => {

@@ -9,20 +9,17 @@ import type { SurfaceAction } from './surface-action';
 type MixerAction = Exclude<SurfaceAction, { kind: 'command' }>;
 type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' | 'touch' }>;
 
-/** Controls without a touch sensor count as released after a pause this long. */
+/** Without a touch sensor, a control counts as released after this pause. */
 const releaseMs = 500;
 
-/** A move of a fader or knob that has not been released yet. */
+/** A movement of a fader or encoder until its release. */
 interface Gesture {
   readonly trackId: string;
   readonly timer?: ReturnType<typeof setTimeout>;
   release(): void;
 }
 
-/**
- * Connects a surface to the mixer of the active session: its strips control eight of the visible tracks. Moves go through
- * the tracks' own controls.
- */
+/** Connects a surface to the mixer of the active session. Its strips control a bank of eight visible tracks. */
 export class SurfaceMixer {
   /** The index of the first strip's track among the visible ones. */
   #bank = 0;
@@ -30,7 +27,7 @@ export class SurfaceMixer {
   readonly #onRelease: () => void;
   /** The faders whose sensors report a touch. */
   readonly #touched = new Set<string>();
-  /** By control. */
+  /** The current gestures by control key. */
   readonly #gestures = new Map<string, Gesture>();
 
   /** `onRelease` is called when a control without a touch sensor counts as released. */
@@ -68,7 +65,7 @@ export class SurfaceMixer {
     const control = controlKey(action);
     const previous = this.#gestures.get(control);
     clearTimeout(previous?.timer);
-    // The strip may have got another track meanwhile.
+    // The strip controls another track if the bank has changed.
     if (previous && previous.trackId !== track.id) previous.release();
     const [level, value] = movedLevel(action, () => controls.value(track, 'pan'));
     controls.set(track.id, level, value, 'input');
@@ -120,7 +117,7 @@ export class SurfaceMixer {
     return action.kind === 'master' ? session.state.master : session.trackSelection;
   }
 
-  /** The bank stays from one session to the next, which may have fewer tracks. */
+  /** Returns the tracks of the current bank. The next session may have too few tracks for it. */
   #strips(session: SessionDocument): Track[] {
     const tracks = visibleTracks(session);
     if (this.#bank >= tracks.length) this.#bank = 0;
@@ -143,7 +140,7 @@ function controlKey(action: LevelAction): string {
   return 'strip' in action ? `${action.kind} ${action.strip}` : action.kind;
 }
 
-/** The level that a move changes, and its new value. Encoders turn the pan from where it is. */
+/** Returns the level that an action changes, and its new value. Encoders send relative changes. */
 function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel, value: number] {
   if (action.kind === 'pan') return ['pan', Math.min(100, Math.max(-100, pan() + action.delta))];
   if (action.kind === 'selectedPan') return ['pan', Math.round(action.value * 200 - 100)];

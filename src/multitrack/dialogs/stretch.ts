@@ -34,7 +34,7 @@ export async function openStretchProperties(
   // Stretching a clip removes its remix.
   const originalSeconds = unstretchedSpan(withoutRemix(clips[0])).length / session.sampleRate;
   /**
-   * The entered ratio with full precision. The fields round, which would be audible for a clip that must end in sync
+   * The entered ratio with full precision. The fields round it, which is too coarse for a clip that must end together
    * with a picture.
    */
   let enteredRatio: number | null = null;

@@ -6,7 +6,7 @@ import { createClip } from '../../session/records';
 import { deleteSelectedKeys } from '../commands/delete-keys';
 import { showSession } from '../test-session';
 
-/** A view of 100 frames to the pixel, with snapping off and a clip from 100 to 300 pixels on the first track. */
+/** Opens a session at 100 frames per pixel without snapping, with a clip from 100 to 300 pixels on the first track. */
 async function open(prefs: Record<string, unknown> = {}) {
   const { app, session, view } = await showSession({
     id: 'a',
@@ -40,7 +40,7 @@ test('a clip of a few pixels moves when it is dragged by its middle or by its na
   await drag(lanes, [124, 8], [134, 8], [144, 8]);
   expect([clip().start, clip().length, clip().fadeIn.length]).toEqual([14_000, 1200, 0]);
   expect(steps()).toEqual(['Shorten', 'Move Clip', 'Move Clip']);
-  // Its neighbour, whose edge lies two pixels away, stays.
+  // Its neighbour, whose edge is two pixels away, doesn't move.
   const other = createClip({ ...clip(), id: 'b', start: clip().start + 400, length: 400 });
   session.apply('Insert', { ...session.state, clips: [{ ...clip(), length: 400 }, other] });
   await drag(lanes, [142, 90], [152, 90], [162, 90]);

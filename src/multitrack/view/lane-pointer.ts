@@ -17,7 +17,7 @@ import type { MultitrackView } from './multitrack-view';
 export function handleLanePointer(view: MultitrackView): void {
   /** The clip of the last click without modifier keys. A double-click opens its source. */
   let lastClickedClip: string | null = null;
-  /** The session state after the last click added an envelope point to it. */
+  /** The session state with the envelope point that the last click has added. */
   let stateWithNewPoint: SessionState | null = null;
   const { doc } = view;
   const readSelection = () => {

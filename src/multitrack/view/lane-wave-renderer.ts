@@ -47,7 +47,7 @@ const fragmentShader = `#version 300 es
   uniform sampler2D uColumns;
   uniform vec2 uSurface;
   flat in vec4 box;
-  /** The first one's index, the part of a column that lies before the box, and the vertical zoom. */
+  /** The index of the first peak column, the fraction of it that is left of the box, and the vertical zoom. */
   flat in vec3 columns;
   flat in vec4 color;
   out vec4 pixelColor;

@@ -174,7 +174,7 @@ test('the overview shows the latest edit, also once the history is full', async 
     session.changeClips('Move Clip', ['a'], { start: second * 48_000 });
     await nextFrames(2);
     const { width, height } = canvas;
-    // The level tone is a line in the upper half.
+    // The constant signal is a line in the upper half.
     const { data } = canvas.getContext('2d')!.getImageData(0, 0, width, height / 2);
     const drawn = Array.from({ length: data.length / 4 }, (_, i) =>
       data[i * 4 + 3] > 0 ? i % width : width,
