@@ -16,7 +16,7 @@ import { sessionFileName } from '../../session/media-names';
 import { loadSession } from './load';
 import { encodeMedia } from './media-file';
 
-/** The share of encoding in the total progress. */
+/** Encoding as a fraction of the total progress. */
 const encodedShare = 0.6;
 
 /** Packs a session and all its media into one file, for sharing, or if there is no storage. */
@@ -26,9 +26,9 @@ export async function buildSessionZip(
 ): Promise<Blob> {
   const { text, media, video } = serializeSession(session, { embedVideo: true, shareFiles: true });
   const entries: ZipEntry[] = [{ name: sessionFileName(session.name), data: new Blob([text]) }];
-  const there = media.filter(({ channels }) => channels.length > 0);
-  for (const [index, item] of there.entries()) {
-    const report = (fraction: number) => onProgress((encodedShare * (index + fraction)) / there.length);
+  const available = media.filter(({ channels }) => channels.length > 0);
+  for (const [index, item] of available.entries()) {
+    const report = (fraction: number) => onProgress((encodedShare * (index + fraction)) / available.length);
     const data = await encodeMedia(item, { onProgress: report, signal });
     entries.push({ name: item.file, data });
   }
@@ -67,14 +67,15 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
 };
 
 /** Other programs compress archives, and the built-in tools of operating systems can't turn that off. */
-const wayOut = 'Unpack the archive, open the session file, and choose Clip > Link Media to find its sounds.';
+const unpackHint =
+  'Unpack the archive, open the session file, and choose Clip > Link Media to find its sounds.';
 
 function compressedText(name: string): string {
-  return `"${name}" is compressed. ${wayOut}`;
+  return `"${name}" is compressed. ${unpackHint}`;
 }
 
 function explainMissing(name: string, isInFolder: boolean): string {
   return isInFolder
-    ? `The session in "${name}" lies in a folder. ${wayOut}`
+    ? `The session in "${name}" lies in a folder. ${unpackHint}`
     : `"${name}" is not a Quavelle session archive.`;
 }

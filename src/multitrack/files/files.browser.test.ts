@@ -22,11 +22,11 @@ import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
 import { saveSession, saveSessionAs } from './save';
 
-// Tests run in a private window, where no storage copies.
+// Tests run in a private window, whose storage only references files instead of copying them.
 vi.mock('../../files/export/storage-copies', () => ({ storageCopiesFiles: async () => true }));
 
 beforeEach(() => {
-  // Names the storage: each test begins with an empty one.
+  // Names the storage, so that each test starts with an empty one.
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
 });
@@ -37,7 +37,7 @@ const { put: putRow } = IDBObjectStore.prototype;
 async function open() {
   const { app, session } = await showSession();
   registerFiles(app);
-  /** Opens a file of one level and puts it on a track. */
+  /** Opens a file with a constant level and inserts it. */
   const insert = (level: number, name = 'Voice.wav', to = session) => {
     const file = openAudio(app, [createChannel(4800, () => level)], { name });
     return insertDocs(app, to, [file]).then(() => file);
@@ -51,11 +51,11 @@ async function open() {
   return { app, session, insert, reopen };
 }
 
-/** The first sample behind each clip. */
+/** The first sample of the source of each clip. */
 const levels = ({ state, pool }: SessionDocument) =>
   state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0]?.toArray(0, 1)[0].toFixed(2));
 
-test('each clip keeps its own sound, whatever was deleted, undone and saved between', async () => {
+test('keeps the audio of each clip across saves, deletion and undo', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -78,7 +78,7 @@ test('each clip keeps its own sound, whatever was deleted, undone and saved betw
   expect(opened.dirty).toBe(false);
 });
 
-test('the session that is saved is the one that was in front when Save was pressed', async () => {
+test('saves the session that was active when Save was pressed', async () => {
   const { app, session, insert } = await open();
   session.rename('Song.qvsx');
   const file = await insert(0.25);
@@ -89,7 +89,7 @@ test('the session that is saved is the one that was in front when Save was press
   expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
 });
 
-test('two sessions whose short names are one leave each other’s media alone', async () => {
+test('keeps the media of sessions apart whose names differ after a dot', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Ep.1.qvsx');
   await insert(0.25);
@@ -103,7 +103,7 @@ test('two sessions whose short names are one leave each other’s media alone', 
   expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50']);
 });
 
-test('a session that was saved as another version keeps its sounds', async () => {
+test('keeps the audio of both versions after Save As', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song v1.1.qvsx');
   const file: AudioDocument = await insert(0.25);
@@ -121,7 +121,7 @@ test('a session that was saved as another version keeps its sounds', async () =>
   expect(levels(await reopen('Song v1.2.qvsx'))).toEqual(['0.90']);
 });
 
-test('media that someone has removed or replaced since are there again after the next save', async () => {
+test('restores deleted and replaced media with the next save', async () => {
   const { app, session, insert, reopen } = await open();
   const { fs } = globalThis.ombrix!;
   session.rename('Song.qvsx');
@@ -134,7 +134,7 @@ test('media that someone has removed or replaced since are there again after the
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
 });
 
-test('media of which a part is gone say so', async () => {
+test('reports truncated media', async () => {
   const { app, session, insert, reopen } = await open();
   const { fs } = globalThis.ombrix!;
   session.rename('Song.qvsx');
@@ -148,7 +148,7 @@ test('media of which a part is gone say so', async () => {
   expect(notify).toHaveBeenCalledWith('"Voice.wav" is incomplete: its end is missing.');
 });
 
-test('sessions with one media folder can be saved at once', async () => {
+test('saves sessions with a common media folder concurrently', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Ep.1.qvsx');
   const other = app.addDocument(new SessionDocument({ name: 'Ep.2.qvsx' }));
@@ -160,7 +160,7 @@ test('sessions with one media folder can be saved at once', async () => {
   expect(levels(await reopen('Ep.2.qvsx'))).toEqual(['0.50', '0.50']);
 });
 
-test('a session that another tab was saving when Save was pressed is not replaced unasked', async () => {
+test('asks before it replaces a session that another tab was saving', async () => {
   const { app, session, insert } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -179,7 +179,7 @@ test('a session that another tab was saving when Save was pressed is not replace
   expect(await saving).toBe(false);
 });
 
-test('a sound that another tab stores while the session saves its own edit of it stays beside that', async () => {
+test('keeps a file that another tab has stored during a save, and writes its own beside it', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   const file = await insert(0.25);
@@ -198,7 +198,7 @@ test('a sound that another tab stores while the session saves its own edit of it
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.90']);
 });
 
-test('a session plays what another tab has stored once the edits here are closed unsaved', async () => {
+test('plays the version of another tab after unsaved edits were discarded', async () => {
   const { app, session, insert } = await open();
   session.rename('Song.qvsx');
   const file = await insert(0.25);
@@ -212,7 +212,7 @@ test('a session plays what another tab has stored once the edits here are closed
   expect([levels(session), session.dirty]).toEqual([['0.50'], false]);
 });
 
-test('the media of a session that are open as files are saved with it, and go with it to another version', async () => {
+test('saves open media with their session, and moves them to another version', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -237,12 +237,12 @@ test('the media of a session that are open as files are saved with it, and go wi
 });
 
 test.each([
-  ['from its clip', (app: App) => app.commands.run('clip.editSource')],
+  ['from their clip', (app: App) => app.commands.run('clip.editSource')],
   [
     'from the storage',
     (app: App) => app.files!.openItems([{ name: 'Voice.wav', path: `${folder}/Song_Media/Voice.wav` }]),
   ],
-])('media that were closed as a file open as they were %s, and are heard again', async (_, openAgain) => {
+])('links media to their session again when they are reopened %s', async (_, openAgain) => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -266,7 +266,7 @@ test.each([
 });
 
 test.each([false, true])(
-  'a file that is closed without saving is as it was stored (recovered: %s)',
+  'reverts to the stored version of a file that is closed without saving (recovered: %s)',
   async (recovered) => {
     const { app, session, insert, reopen } = await open();
     session.rename('Song.qvsx');
@@ -290,7 +290,7 @@ test.each([false, true])(
   },
 );
 
-test('Save All stores takes with their session, and asks for no place for them', async () => {
+test('stores takes with their session on Save All, without asking for a path', async () => {
   const { app, session, insert } = await open();
   session.rename('Song.qvsx');
   const take = await insert(0.25);
@@ -299,7 +299,7 @@ test('Save All stores takes with their session, and asks for no place for them',
   expect([take.dirty, take.source.path]).toEqual([false, `${folder}/Song_Media/Voice.wav`]);
 });
 
-test('a take that is stored with its session is saved, and one that it does not play is not', async () => {
+test('marks only those takes as saved that the session plays', async () => {
   const { app, session, insert } = await open();
   const [take, other] = [await insert(0.25), await insert(0.5)];
   for (const file of [take, other]) file.markSaved(null);
@@ -320,7 +320,7 @@ test('a take that is stored with its session is saved, and one that it does not 
   expect([take.dirty, session.dirty]).toEqual([false, false]);
 });
 
-test('a storage without room has the session as it was, and it can be downloaded', async () => {
+test('keeps the stored session if the storage is full, and offers a download', async () => {
   const { app, session, insert, reopen } = await open();
   const { fs } = globalThis.ombrix!;
   session.rename('Song.qvsx');
@@ -342,7 +342,7 @@ test('a storage without room has the session as it was, and it can be downloaded
   for (const file of files) {
     file.apply('Louder', { ...file.state, channels: [createChannel(4800, () => 0.9)] });
   }
-  // The browser finds out in the middle of it.
+  // The quota is exceeded in the middle of the transaction.
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this, row, key) {
     if (String(key).endsWith('.qvsx')) throw new DOMException('', 'QuotaExceededError');
     return putRow.call(this, row, key);
@@ -354,7 +354,7 @@ test('a storage without room has the session as it was, and it can be downloaded
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25', '0.50']);
 });
 
-test('a Save that is cancelled leaves what was stored, and nothing of its own', async () => {
+test('keeps the stored session when a save is cancelled, and discards staged data', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   const file = await insert(0.25);
@@ -374,7 +374,7 @@ test('a Save that is cancelled leaves what was stored, and nothing of its own', 
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
 });
 
-test('older backups make room for a session that the storage has refused', async () => {
+test('deletes backups and retries if the storage is full', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -388,7 +388,7 @@ test('older backups make room for a session that the storage has refused', async
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
 });
 
-test('a clip that is stretched while its session asks for a place is stored as it is to sound', async () => {
+test('waits for the render of a clip that was stretched while the path was chosen', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -405,7 +405,7 @@ test('a clip that is stretched while its session asks for a place is stored as i
   expect(played(await reopen('Song.qvsx'))).toEqual(played(session));
 });
 
-test('a stretched clip follows what was done to its original while the session was closed', async () => {
+test('renders a stretched clip again if its original was edited while the session was closed', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -423,7 +423,7 @@ test('a stretched clip follows what was done to its original while the session w
   const [{ sourceId }] = opened.state.clips;
   expect(opened.pool.get(sourceId)!.channels[0].toArray(3600, 3601)[0]).toBeCloseTo(0.9, 1);
 
-  // What was edited by hand stays: it cannot be made again.
+  // An edited render stays, since it can't be repeated.
   await saveSession(app, opened);
   const render = opened.pool.get(sourceId)!.stored!.path!;
   for (const document of app.documents) await app.closeDocument(document, { force: true });
@@ -439,7 +439,7 @@ test.each([
   { how: 'with its session', save: (app: App, session: SessionDocument) => saveSession(app, session) },
   { how: 'alone', save: (app: App, _: SessionDocument, file: AudioDocument) => saveDocument(app, file) },
   { how: 'in an archive', save: (_: App, session: SessionDocument) => buildSessionZip(session) },
-])('an edited stretch that was saved $how stays when its original is edited later', async ({ save }) => {
+])('keeps an edited stretch that was saved $how when its original is edited later', async ({ save }) => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -463,7 +463,7 @@ test.each([
   expect(levels(opened)).toEqual(['0.30']);
 });
 
-test('a remix whose music is cut stays as it was, also once its session is opened again', async () => {
+test('keeps a remix whose music was cut, even after its session was reopened', async () => {
   const { app, session, reopen } = await open();
   session.rename('Song.qvsx');
   const song = createChannel(4800, (i) => i / 4800);
@@ -482,7 +482,7 @@ test('a remix whose music is cut stays as it was, also once its session is opene
   const opened = await reopen('Song.qvsx');
   expect(levels(opened)).toEqual(['0.50']);
 
-  // By now the session knows the music only as it was cut.
+  // From now on, the session only knows the shortened music.
   await saveSession(app, opened);
   const soften = async (file: AudioDocument) => {
     file.apply('Soften', { ...file.state, channels: [createChannel(3600, () => 0.1)] });
@@ -494,7 +494,7 @@ test('a remix whose music is cut stays as it was, also once its session is opene
   expect(levels(await reopen('Song.qvsx'))).toEqual(['0.50']);
 });
 
-test('what is edited during a save, in the session or in its sounds, is still to be saved', async () => {
+test('keeps edits during a save unsaved, of the session and of its audio', async () => {
   const { app, session, insert } = await open();
   const file: AudioDocument = await insert(0.25);
   const { writeAll } = globalThis.ombrix!.fs;
@@ -513,7 +513,7 @@ test('what is edited during a save, in the session or in its sounds, is still to
   expect(session.dirty).toBe(false);
 });
 
-test('a sound that could not be read stays linked, under whatever name the session is saved', async () => {
+test('keeps the link to an unreadable file in all copies of the session', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -536,7 +536,7 @@ test('a sound that could not be read stays linked, under whatever name the sessi
     expect(levels(await reopen(name))).toEqual(['0.25', '0.50']);
 });
 
-test('a session that is opened twice at once is open once, with its sounds', async () => {
+test('opens a session and its media once if it is opened twice concurrently', async () => {
   const { app, session, insert } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
@@ -547,7 +547,7 @@ test('a session that is opened twice at once is open once, with its sounds', asy
   expect(app.documents.map(({ name }) => name).sort()).toEqual(['Song.qvsx', 'Voice.wav']);
 });
 
-test('an archive holds the session and its media, and tells what is missing', async () => {
+test('packs a session with its media, and reports missing ones when the archive is opened', async () => {
   const { app, session, insert } = await open();
   session.rename('Song');
   await insert(0.25, 'a/b:c.mp3');
@@ -567,7 +567,7 @@ test('an archive holds the session and its media, and tells what is missing', as
   expect(opened.state).toEqual(session.state);
 });
 
-test('an archive that another program has packed again says what is wrong with it', async () => {
+test('reports an archive that is compressed, damaged or has the session in a folder', async () => {
   const { app, session, insert } = await open();
   session.rename('Song');
   await insert(0.25);
@@ -581,19 +581,19 @@ test('an archive that another program has packed again says what is wrong with i
     return notify.mock.lastCall![0];
   };
   expect(await openArchive(() => {}, 'Song/')).toContain('lies in a folder');
-  // Each entry of the directory has its method 10 bytes behind its beginning.
+  // The compression method is 10 bytes into each directory entry.
   const directoryOf = (bytes: Uint8Array) => new DataView(bytes.buffer).getUint32(bytes.length - 6, true);
   expect(await openArchive((bytes) => (bytes[directoryOf(bytes) + 10] = 8))).toContain('is compressed');
   expect(await openArchive((bytes) => (bytes[directoryOf(bytes) - 1] ^= 1))).toContain('is damaged');
 });
 
-test('media that are chosen on the device with their session are found, and saved beside it', async () => {
+test('finds media that were selected together with their session, and saves them beside it', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Song');
   await insert(0.25, 'Jörg.wav');
   const items = [];
   for (const [path, data] of await readZip(await buildSessionZip(session))) {
-    // As a Mac unpacks it.
+    // As macOS normalizes names.
     const name = path.split('/').at(-1)!.normalize('NFD');
     items.push(await globalThis.ombrix!.fs.write(`/Imports/${crypto.randomUUID()}/${name}`, data));
   }

@@ -15,8 +15,8 @@ const levels = ({ pool }: SessionDocument) =>
   [...pool.values()].map(({ channels }) => channels[0].toArray(0, 1)[0]);
 
 /**
- * A stored session of two files, of which another tab can store the first one with the sound of the second. They can
- * have a place of their own, too.
+ * Stores a session of two files. `replace` overwrites the first one with the second, as another tab would. With
+ * `place`, both also have a path of their own.
  */
 async function storeSession(place?: string) {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
@@ -38,7 +38,7 @@ async function storeSession(place?: string) {
   return { app, session, one, path, replace };
 }
 
-test('a session plays what is stored, though one of its files is still open as it was before', async () => {
+test('loads the stored version of a file of which an older one is still open', async () => {
   const { app, session, replace } = await storeSession();
   await app.closeDocument(session);
   await replace();
@@ -52,7 +52,7 @@ test('a session plays what is stored, though one of its files is still open as i
   ]);
 });
 
-/** Has the page hear that another tab has stored a file. */
+/** Reports a stored file as another tab does. */
 async function tellStored(app: App, path: string): Promise<void> {
   const heard = new Promise((resolve) => app.on('file-stored', resolve));
   const otherTab = new BroadcastChannel('quavelle-stored-files');
@@ -62,23 +62,26 @@ async function tellStored(app: App, path: string): Promise<void> {
 }
 
 test.each([
-  ['open here', false],
-  ['closed here', true],
-  ['stored elsewhere, too', false, folder],
-])('a session plays and keeps what another tab stores of a file that is %s', async (_, isClosed, place?) => {
-  const { app, session, one, path, replace } = await storeSession(place);
-  if (isClosed) await app.closeDocument(one);
-  await replace();
-  await tellStored(app, path);
-  await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
-  await session.whenSettled();
-  expect([one.dirty, session.dirty]).toEqual([false, false]);
-  const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
-  await saveSession(app, session);
-  expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
-});
+  ['is open', false],
+  ['is closed', true],
+  ['is also stored elsewhere', false, folder],
+])(
+  'plays and keeps the version that another tab has stored of a file that %s',
+  async (_, isClosed, place?) => {
+    const { app, session, one, path, replace } = await storeSession(place);
+    if (isClosed) await app.closeDocument(one);
+    await replace();
+    await tellStored(app, path);
+    await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
+    await session.whenSettled();
+    expect([one.dirty, session.dirty]).toEqual([false, false]);
+    const write = vi.spyOn(globalThis.ombrix!.fs, 'writeAll');
+    await saveSession(app, session);
+    expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
+  },
+);
 
-test('a session that is saved while it reads what another tab has stored does not store the older sound', async () => {
+test('does not overwrite a version that it is still reading when the session is saved', async () => {
   const { app, session, path, replace } = await storeSession();
   await replace();
   const { fs } = globalThis.ombrix!;
@@ -94,7 +97,7 @@ test('a session that is saved while it reads what another tab has stored does no
   expect(levels(session).slice(-2)).toEqual([0.5, 0.5]);
 });
 
-test('versions of a session that play one file have both saved what another tab stores of it', async () => {
+test('updates all versions of a session that play a file that another tab has stored', async () => {
   const { app, session, path, replace } = await storeSession();
   const { fs } = globalThis.ombrix!;
   const version = await fs.write(`${folder}/Version.qvsx`, await fs.read(`${folder}/Song.qvsx`));
@@ -107,7 +110,7 @@ test('versions of a session that play one file have both saved what another tab 
   expect([session.dirty, other.dirty]).toEqual([false, false]);
 });
 
-test('an edit of the file that a sound came from does not replace what another tab has stored of it', async () => {
+test('unlinks a source from its original file after another tab has stored its media', async () => {
   const { app, session, one, path, replace } = await storeSession(folder);
   await replace();
   await tellStored(app, path);
@@ -117,7 +120,7 @@ test('an edit of the file that a sound came from does not replace what another t
   expect([levels(session).slice(-2), session.dirty]).toEqual([[0.5, 0.5], false]);
 });
 
-test('what another tab stores does not replace what was edited here', async () => {
+test('keeps unsaved edits when another tab stores the file', async () => {
   const { app, session, one, path, replace } = await storeSession();
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await replace();

@@ -18,7 +18,7 @@ const limits = { jobs: 3 };
 export type MediaEntry = { readonly id: string; readonly file?: string; readonly name: string };
 
 /** Locates the media files of a session. */
-export interface MediaPlaces {
+export interface MediaLocator {
   /** Finds a file by its path relative to the session file. Null: not found. */
   findMedia(entry: MediaEntry): Promise<Blob | null>;
   /** Whether a file is not stored next to the session, so that saving has to copy it there. */
@@ -42,7 +42,7 @@ type LoadedSource = Parameters<SessionDocument['addSource']>[0];
 /** Loads the media of a session. The files are opened as documents, too, so that they can be edited. */
 export class MediaLoader {
   readonly #app: App;
-  readonly #places: MediaPlaces;
+  readonly #locator: MediaLocator;
   /** The folder of the session file. Null: it is not stored. */
   readonly #folder: string | null;
   readonly #signal: AbortSignal;
@@ -54,9 +54,9 @@ export class MediaLoader {
    */
   #earlier: Promise<unknown> = Promise.resolve();
 
-  constructor(app: App, places: MediaPlaces, folder: string | null, signal: AbortSignal) {
+  constructor(app: App, locator: MediaLocator, folder: string | null, signal: AbortSignal) {
     this.#app = app;
-    this.#places = places;
+    this.#locator = locator;
     this.#folder = folder;
     this.#signal = signal;
   }
@@ -98,8 +98,8 @@ export class MediaLoader {
     onProgress: Report,
   ): Promise<LoadedSource> {
     const path =
-      this.#folder && !this.#places.isElsewhere?.(entry) ? joinPath(this.#folder, entry.file) : null;
-    const { file, version, isNewer } = this.#places.recover?.(entry) ?? {};
+      this.#folder && !this.#locator.isElsewhere?.(entry) ? joinPath(this.#folder, entry.file) : null;
+    const { file, version, isNewer } = this.#locator.recover?.(entry) ?? {};
     const opening = file ?? this.#open(entry, path, onProgress, isNewer);
     this.#earlier = Promise.allSettled([this.#earlier, opening]);
     const document = await opening;
@@ -164,7 +164,7 @@ export class MediaLoader {
   #readFromElsewhere(entry: SourceEntry, onProgress: Report): Promise<AudioDocument> {
     const copy = ({ state, info, source }: AudioDocument) =>
       new AudioDocument({ ...state, name: entry.name, info, source });
-    const source: DocumentSource = { type: this.#places.recover ? 'recovered' : 'local' };
+    const source: DocumentSource = { type: this.#locator.recover ? 'recovered' : 'local' };
     const reading = this.#unstoredFiles.get(entry.file)?.then(copy) ?? this.#read(entry, source, onProgress);
     this.#unstoredFiles.set(entry.file, reading);
     return reading;
@@ -177,7 +177,7 @@ export class MediaLoader {
   }
 
   async #read(entry: SourceEntry, source: DocumentSource, onProgress: Report): Promise<AudioDocument> {
-    const data = await this.#places.findMedia(entry);
+    const data = await this.#locator.findMedia(entry);
     if (!data) throw new Error('The file is not there.');
     const onFlaw = (text: string, flaw: FileFlaw) => {
       // This was reported when the video was imported.

@@ -12,10 +12,10 @@ import { parseSession, type SourceEntry } from '../../session/format';
 import { originalSourceId } from '../../session/pool';
 import type { Clip } from '../../session/records';
 import { isMusicCut } from '../../session/remix/plan';
-import { type MediaEntry, MediaLoader, type MediaPlaces } from './load-media';
+import { type MediaEntry, MediaLoader, type MediaLocator } from './load-media';
 import { loadSessionVideo } from './video-media';
 
-export interface StoredSession extends MediaPlaces {
+export interface StoredSession extends MediaLocator {
   readonly text: string;
   readonly name: string;
   readonly source: DocumentSource;

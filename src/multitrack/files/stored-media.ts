@@ -52,7 +52,7 @@ export interface ChangedMedia extends SessionMedia {
   readonly options: WriteOptions;
 }
 
-/** The share of encoding in the progress of a file. */
+/** Encoding as a fraction of the progress of a file. */
 const encodedShare = 0.6;
 
 /** Encodes and stages changed media. No stored file changes before `writeCloudFiles`. */
@@ -63,27 +63,27 @@ export async function stageChangedMedia(
   { folder, own }: { folder: string; own: MediaFolder['own'] },
   { onProgress, signal }: Required<EncodeControls>,
 ): Promise<ChangedMedia[]> {
-  const isThere = ({ id, file, channels }: SessionMedia) =>
+  const isUpToDate = ({ id, file, channels }: SessionMedia) =>
     own.has(joinPath(folder, file)) && isStored(pool.get(id)!, channels);
-  const due = media.filter((item) => item.channels.length > 0 && !isThere(item));
+  const pending = media.filter((item) => item.channels.length > 0 && !isUpToDate(item));
   const samplesOf = ({ channels }: SessionMedia) => channels[0].length * channels.length;
-  const all = due.reduce((sum, item) => sum + samplesOf(item), 0);
+  const totalSamples = pending.reduce((sum, item) => sum + samplesOf(item), 0);
   let done = 0;
   const changed: ChangedMedia[] = [];
-  const failing = new AbortController();
-  const ending = AbortSignal.any([signal, failing.signal]);
+  const failure = new AbortController();
+  const anySignal = AbortSignal.any([signal, failure.signal]);
   const stage = async (item: SessionMedia, index: number) => {
     app.setStatus(`Saving media ${index + 1}...`, { temporary: true });
     let reported = 0;
     const report = (fraction: number) => {
       done += (fraction - reported) * samplesOf(item);
       reported = fraction;
-      onProgress(done / all);
+      onProgress(done / totalSamples);
     };
     try {
       const encoded = await encodeMedia(item, {
         onProgress: (fraction) => report(encodedShare * fraction),
-        signal: ending,
+        signal: anySignal,
       });
       const path = joinPath(folder, item.file);
       const data = await stageCloudData(encoded);
@@ -91,12 +91,12 @@ export async function stageChangedMedia(
       report(1);
     } catch (error) {
       // The first failure cancels the others.
-      failing.abort();
+      failure.abort();
       throw error;
     }
   };
   try {
-    await runConcurrently(due, stage, { limits, signal });
+    await runConcurrently(pending, stage, { limits, signal });
     signal.throwIfAborted();
     return changed;
   } catch (error) {

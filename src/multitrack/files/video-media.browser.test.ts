@@ -12,8 +12,8 @@ import { saveSession } from './save';
 
 const folder = '/local-device/Quavelle';
 
-test('a video is stored with its session, also one that was opened from the device, unless there is no room', async () => {
-  // Names the storage: the test begins with an empty one.
+test('stores an imported video with its session, and saves the session without it if the storage is full', async () => {
+  // Names the storage, so that the test starts with an empty one.
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();
   const { fs } = globalThis.ombrix!;

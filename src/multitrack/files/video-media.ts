@@ -19,7 +19,7 @@ import {
   type VideoMedia,
   videoSources,
 } from '../../session/video';
-import type { MediaPlaces } from './load-media';
+import type { MediaLocator } from './load-media';
 
 /**
  * Loads the video of a session from its own path or from the session's folder. Resolves to false if it is not found.
@@ -28,7 +28,7 @@ export async function loadSessionVideo(
   session: SessionDocument,
   entry: VideoEntry,
   folder: string | null,
-  findMedia: MediaPlaces['findMedia'],
+  findMedia: MediaLocator['findMedia'],
 ): Promise<boolean> {
   const path = entry.path ?? (folder && entry.file ? joinPath(folder, entry.file) : null);
   const found = await findVideo(entry, findMedia).catch(() => null);
@@ -39,7 +39,7 @@ export async function loadSessionVideo(
 }
 
 /** A session file can contain any path for its video, so only videos are read from there. */
-async function findVideo(entry: VideoEntry, findMedia: MediaPlaces['findMedia']): Promise<Blob | null> {
+async function findVideo(entry: VideoEntry, findMedia: MediaLocator['findMedia']): Promise<Blob | null> {
   const { path } = entry;
   if (!path) return findMedia(entry);
   const isVideo = videoExtensions.includes(fileExtension(path)) && !path.split(/[\\/]/).includes('..');
