@@ -1,6 +1,6 @@
 import { silentVolume } from '../session/records';
 
-/** The maximum volume of tracks and clips in dB. */
+/** The maximum volume of a track in dB. */
 export const maxVolume = 15;
 
 /** The taper of volume faders: dB and positions, from 0 at the bottom to 1 at the top. Interpolated linearly. */
