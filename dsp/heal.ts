@@ -59,7 +59,8 @@ export function spec_heal(
 
 /**
  * Rebuilds the sound under columns with a weight of at least `minWeight`. Lower ones are the soft edge of the mask. If
- * there is nothing before or behind to interpolate from, writes noise, whose level is matched later, and returns false.
+ * there is no sound before or after them to interpolate from, writes noise, whose level is matched later, and returns
+ * false.
  */
 function rebuild(
   samples: usize,

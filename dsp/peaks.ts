@@ -1,7 +1,7 @@
 /**
- * Writes the lowest and the highest sample of each of `columns` adjacent columns, as pairs. `samples` holds `frames`
- * frames from `frame` on. Column c spans the frames from `start` + c × `framesPerColumn` up to the next column, and at
- * least one. NaN is ignored. Takes a fifth of a nanosecond per sample.
+ * Writes the lowest and the highest sample of each of `columns` adjacent columns from column `first` on, as pairs.
+ * `samples` holds `frames` frames from `frame` on. Column c spans the frames from `start` + c × `framesPerColumn` up to
+ * the next column, and at least one. NaN is ignored. Takes a fifth of a nanosecond per sample.
  */
 export function peaks_scan(
   samples: usize,

@@ -31,7 +31,7 @@ const blockMargin = 1024;
  * rate. So the cost hardly depends on the quality.
  */
 class Resampler {
-  /** Both are counted since the input rate last changed. */
+  /** The numbers of input and output samples since the input rate last changed. */
   private received: f64 = 0;
   private sent: i64 = 0;
 
@@ -268,7 +268,10 @@ function dotProduct(samples: usize, weights: usize): f32 {
   return f32x4.extract_lane(sum, 0) + f32x4.extract_lane(sum, 1);
 }
 
-/** The polyphase filter: `rows` rows of weights between two samples, and one for the second sample. */
+/**
+ * The weights of the polyphase filter: `rows` rows for positions from one sample up to the next, and a row for the next
+ * sample itself.
+ */
 function interpolationWeights(rows: i32): usize {
   const lowpass = new Lowpass(0.26, 0.74, 140);
   const weights = allocateFloats((rows + 1) * taps);

@@ -22,7 +22,7 @@ const chanceMargin: f32 = 7;
 /**
  * Estimates the lag of the second channel behind the first in samples by the generalized cross-correlation of Knapp and
  * Carter. Its weighting is halfway to PHAT, so that weak frequencies count, too. Unrelated channels keep their last
- * lag. Channels that match without one get none.
+ * lag. Channels that match without a lag get a lag of 0.
  */
 export class LagFinder {
   /** In samples. Negative: the second channel is ahead. */
@@ -39,7 +39,7 @@ export class LagFinder {
   private weightedMagnitudes: usize;
   /** The number of bins that are not ignored. */
   private strongBins: f32 = 1;
-  /** The estimated number of independent ones among them. The bins around a strong tone depend on it. */
+  /** The estimated number of independent bins among them, since the bins around a strong tone depend on it. */
   private independentBins: f32 = 1;
   /** The share of bins whose phases agree with the lag that was refined last, regardless of their power. */
   private agreement: f32 = 0;

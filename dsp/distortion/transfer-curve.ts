@@ -61,7 +61,9 @@ export class TransferCurve {
     const bits = reinterpret<u32>(input) >> ignoredBits;
     if (bits < lowestLevel) return 0.5 * <f64>input * <f64>this.at(input);
     const level = this.levels + <usize>min(bits - lowestLevel, levelCount - 1) * levelBytes;
-    const rest = <f64>(input - reinterpret<f32>(bits << ignoredBits));
-    return load<f64>(level) + rest * (<f64>load<f32>(level, 8) + 0.5 * rest * <f64>load<f32>(level, 12));
+    const distance = <f64>(input - reinterpret<f32>(bits << ignoredBits));
+    return (
+      load<f64>(level) + distance * (<f64>load<f32>(level, 8) + 0.5 * distance * <f64>load<f32>(level, 12))
+    );
   }
 }

@@ -17,7 +17,7 @@ export class Waveshaper {
    * Removes the DC offset that asymmetric curves produce, and also symmetric ones with asymmetric waves, such as
    * voices.
    */
-  private offsets: StaticArray<DcBlocker>;
+  private dcBlockers: StaticArray<DcBlocker>;
   private change: usize = allocateFloats(maxOversampledFrames + 4);
   private drive: f32 = 1;
   private slope: f32 = 0;
@@ -33,12 +33,12 @@ export class Waveshaper {
     this.shapers = new StaticArray<AntialiasedShaper>(channels);
     this.oversamplers = new StaticArray<Oversampler>(channels);
     this.delays = new StaticArray<History>(channels);
-    this.offsets = new StaticArray<DcBlocker>(channels);
+    this.dcBlockers = new StaticArray<DcBlocker>(channels);
     for (let channel = 0; channel < channels; channel++) {
       this.shapers[channel] = new AntialiasedShaper(rate * <f32>oversampling, this.upper, this.lower);
       this.oversamplers[channel] = new Oversampler(latency, 1);
       this.delays[channel] = new History(latency, maxOversampledFrames);
-      this.offsets[channel] = new DcBlocker(rate);
+      this.dcBlockers[channel] = new DcBlocker(rate);
     }
   }
 
@@ -50,7 +50,7 @@ export class Waveshaper {
       this.shapers[channel].clear();
       this.oversamplers[channel].clear();
       this.delays[channel].clear();
-      this.offsets[channel].clear();
+      this.dcBlockers[channel].clear();
     }
   }
 
@@ -93,7 +93,7 @@ export class Waveshaper {
     this.shapers[channel].process(oversampled, oversampling * count, this.drive, this.slope);
     oversampler.downsample(this.change, count);
     copyFloats(samples, latest - pointerTo(0, this.latency), count);
-    this.offsets[channel].apply(this.change, samples, count);
+    this.dcBlockers[channel].apply(this.change, samples, count);
     addFloats(samples, this.change, count);
   }
 }

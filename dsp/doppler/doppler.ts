@@ -14,7 +14,7 @@ const stepFrames: i32 = 32;
 /** The distance of each ear from the middle of the head, in metres. */
 const earOffset: f64 = 0.0875;
 
-/** Closer sources are not louder, in metres. */
+/** The distance below which a source gets no louder, in metres. */
 const minDistance: f64 = 1;
 
 /** The attenuation by the head for the averted ear, and for sources behind the listener. */
@@ -67,9 +67,9 @@ class Doppler {
         const part = <f64>i / stepFrames;
         const speed = pitch + part * (nextPitch - pitch);
         if (audible) {
-          const heard = position - delay - part * (nextDelay - delay);
-          const gain = (level + part * (nextLevel - level)) * this.fade(heard, end);
-          setFloat(out, done + i, <f32>gain * this.interpolator.at(heard, speed));
+          const earPosition = position - delay - part * (nextDelay - delay);
+          const gain = (level + part * (nextLevel - level)) * this.fade(earPosition, end);
+          setFloat(out, done + i, <f32>gain * this.interpolator.at(earPosition, speed));
         }
         position += speed;
       }
@@ -82,8 +82,8 @@ class Doppler {
 
   /** The delay of this ear relative to the middle of the head, in frames. */
   private earDelay(): f64 {
-    const way = Math.hypot(this.path.right - this.side * earOffset, this.path.front);
-    return ((way - this.path.listenerDistance) / speedOfSound) * this.rate;
+    const distance = Math.hypot(this.path.right - this.side * earOffset, this.path.front);
+    return ((distance - this.path.listenerDistance) / speedOfSound) * this.rate;
   }
 
   private level(): f64 {
@@ -97,9 +97,9 @@ class Doppler {
     return level * (1 - rearShadow * Math.max(0, -this.path.front / around));
   }
 
-  private fade(heard: f64, end: f64): f64 {
+  private fade(position: f64, end: f64): f64 {
     if (end <= this.length) return 1;
-    return Math.min(1, Math.max(0, (this.length - heard) / (endFade * this.rate)));
+    return Math.min(1, Math.max(0, (this.length - position) / (endFade * this.rate)));
   }
 }
 

@@ -8,24 +8,24 @@ const pointsPerSample: i32 = 512;
 export class Interpolator {
   private table: usize;
 
-  /** Uses `reach` samples on each side, and attenuates aliases by `attenuation` dB. */
+  /** Uses `halfWidth` samples on each side, and attenuates aliases by `attenuation` dB. */
   constructor(
     private samples: usize,
     private length: i32,
-    private reach: i32,
+    private halfWidth: i32,
     attenuation: f64,
   ) {
-    this.table = interpolationTable(reach, attenuation, pointsPerSample);
+    this.table = interpolationTable(halfWidth, attenuation, pointsPerSample);
   }
 
   /** Returns the sample at a position. Above a speed of 1, it removes the frequencies that would alias. */
-  at(place: f64, speed: f64): f32 {
+  at(position: f64, speed: f64): f32 {
     const scale = 1 / Math.max(1, speed);
-    const reach = <f64>this.reach / scale;
-    const first = max(0, <i32>Math.ceil(place - reach));
-    const last = min(this.length - 1, <i32>Math.floor(place + reach));
+    const halfWidth = <f64>this.halfWidth / scale;
+    const first = max(0, <i32>Math.ceil(position - halfWidth));
+    const last = min(this.length - 1, <i32>Math.floor(position + halfWidth));
     const step = <f32>(scale * pointsPerSample);
-    const start = <f32>((<f64>first - place) * scale * pointsPerSample);
+    const start = <f32>((<f64>first - position) * scale * pointsPerSample);
     let sum: f32 = 0;
     for (let i = first; i <= last; i++) {
       const at = abs(start + <f32>(i - first) * step);

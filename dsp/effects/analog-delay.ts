@@ -32,15 +32,16 @@ const spreadShare: f32 = 0.08;
 const slowFrequency = 0.6;
 const fastFrequency = 5.3;
 const fastShare: f32 = 0.2;
+/** The largest deviation of the delay, as a share of it and in seconds. */
 const maxFlutter: f32 = 0.003;
 const maxFlutterSeconds: f32 = 0.0004;
 
 /**
- * The delay ramps to a new value, which bends the pitch, as when a tape changes its speed. If the speed would have to
- * be much higher, the echo is faded out for a moment instead, and in again at the new delay.
+ * The delay ramps to a new value, which bends the pitch, as when a tape changes its speed. If it changes by more than
+ * `maxRampedChange` seconds, the echo is faded out for a moment instead, and in again at the new delay.
  */
 const rampSeconds: f32 = 0.3;
-const maxRampSeconds: f32 = 0.3;
+const maxRampedChange: f32 = 0.3;
 const fadeSeconds: f32 = 0.02;
 
 /** The drive of the saturation for each medium, and how much full Trash adds. */
@@ -199,7 +200,7 @@ class PlaybackHead {
 
   /** Computes the next 32 frames of the ramp to a delay in frames. `flutterAmount` is that of wow and flutter. */
   setDelay(delay: f32, flutterAmount: f32, atOnce: bool): void {
-    const isFar = abs(delay - this.targetDelay) > maxRampSeconds * this.rate;
+    const isFar = abs(delay - this.targetDelay) > maxRampedChange * this.rate;
     const jumps = atOnce || (isFar && this.fadePosition == 0);
     const smoothing: f32 = 1 - Mathf.exp((-2 * <f32>lfoFrames) / (rampSeconds * this.rate));
     if (jumps) this.currentDelay = this.targetDelay = delay;

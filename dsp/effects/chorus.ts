@@ -118,8 +118,8 @@ export class Chorus extends ModulatedEffect {
       const rightSample = floatAt(right, i);
       const exchange = this.crossfeed.next() * (rightSample - leftSample);
       const feedbackGain = this.feedbackGain.next();
-      this.leftLine.push(leftSample + exchange + feedbackGain * floatAt(sum.leftBack, i));
-      this.rightLine.push(rightSample - exchange + feedbackGain * floatAt(sum.rightBack, i));
+      this.leftLine.push(leftSample + exchange + feedbackGain * floatAt(sum.leftFeedback, i));
+      this.rightLine.push(rightSample - exchange + feedbackGain * floatAt(sum.rightFeedback, i));
       const dry = this.dry.next();
       const wet = this.wet.next();
       setFloat(left, i, dry * leftSample + wet * floatAt(sum.left, i));

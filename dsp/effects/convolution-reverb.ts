@@ -22,8 +22,8 @@ const frontBack = 14;
 /** The channels of a 5.1 mix have the same order as the rows of an impulse response. */
 const surroundChannels: i32 = 6;
 
-/** The most memory for the padding of the last partitions, in bytes. */
-const impulseNeed: u32 = 4 << 20;
+/** The maximum memory for the padding of the last partitions, in bytes. */
+const paddingBytes: u32 = 4 << 20;
 
 /**
  * The gain of the reverberation for each of the six speakers. If all of it comes from two speakers, it is as loud as
@@ -71,7 +71,7 @@ export class ConvolutionReverb extends DryWetEffect {
   /** An impulse response is long, and is passed to the convolver without a copy. */
   setTable(slot: i32, values: usize, count: i32): void {
     if (slot != 0 || count < 0) return;
-    if (!openInstance(16 * count + impulseNeed, changetype<usize>(this))) return;
+    if (!openInstance(16 * count + paddingBytes, changetype<usize>(this))) return;
     this.room.load(values, count);
     closeInstance(this);
   }

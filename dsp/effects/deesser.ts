@@ -24,7 +24,7 @@ const release: f32 = 50;
 const knee: f32 = 6;
 
 /** The ratio of the bandwidth of two equal band-passes in series to that of one. */
-const widening: f64 = 0.6436;
+const seriesBandwidth: f64 = 0.6436;
 
 /**
  * Kind 35: attenuates sibilance by as much as it exceeds the threshold: only its band, like a bell whose edges get
@@ -63,8 +63,8 @@ export class DeEsser extends StereoEffect {
     const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), centreFrequency + halfWidth));
     const centre = Math.sqrt(low * high);
     const q = centre / (high - low);
-    this.design.bandpass(this.sidechainFilter.at(0), centre, q * widening, rampFrames);
-    this.design.bandpass(this.sidechainFilter.at(1), centre, q * widening, rampFrames);
+    this.design.bandpass(this.sidechainFilter.at(0), centre, q * seriesBandwidth, rampFrames);
+    this.design.bandpass(this.sidechainFilter.at(1), centre, q * seriesBandwidth, rampFrames);
     const maxReduction = clamp(this.setting(reduction), 0, 40);
     this.design.bandpass(this.bandFilter.at(0), centre, q * Math.pow(10, -maxReduction / 40), rampFrames);
     this.curve.set(clamp(this.value(threshold), -80, 0), Infinity, knee, clamp(this.value(reduction), 0, 40));

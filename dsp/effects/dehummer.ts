@@ -49,7 +49,8 @@ export class DeHummer extends StereoEffect {
     const width = 1 - Math.exp((-Math.PI * center) / (clamp(this.setting(q), 5, 200) * this.rate));
     const zero = 1 - Math.pow(10, depth / 20) * width;
     const pole = 1 - width;
-    // The distances from 0 Hz and from the end of the spectrum, squared, say what the analog filter behind it is.
+    // The analog prototype follows from the squared distances of the poles and zeros to the points of 0 Hz and of half
+    // the sample rate on the unit circle.
     const low = distance(pole, angle);
     const high = distance(pole, Math.PI - angle);
     const edge = Math.sqrt(low / high);

@@ -35,7 +35,7 @@ export class Dynamics extends StereoEffect {
   private compressor: Compressor = new Compressor(this.rate);
   private expander: Expander = new Expander(this.rate);
   private gate: Gate = new Gate(this.rate);
-  /** Detects the level behind the others. */
+  /** Detects the level after the other processors. */
   private limiterDetector: StereoDetector = new StereoDetector(this.rate);
   private limiter: Compressor = new Compressor(this.rate);
 

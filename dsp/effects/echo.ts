@@ -100,7 +100,7 @@ export class Echo extends StereoEffect {
       const gain = floatAt(this.gains.gains, i);
       if (i == 0) this.design.firstOrderLowShelf(section, center * Math.SQRT2, gain, frames);
       else if (i == last) this.design.firstOrderHighShelf(section, center * Math.SQRT1_2, gain, frames);
-      else this.design.proportionalBell(section, center, octaveQ, gain, frames);
+      else this.design.constantQBell(section, center, octaveQ, gain, frames);
     }
   }
 

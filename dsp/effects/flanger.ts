@@ -38,7 +38,7 @@ export class Flanger extends ModulatedEffect {
   private sineAmount: LinearRamp = new LinearRamp();
   /** The phase offset of the right channel, in cycles. */
   private phaseOffset: f64 = 0;
-  /** In frames. */
+  /** The delays at both ends of the sweep, in frames. */
   private initial: LinearRamp = new LinearRamp();
   private final: LinearRamp = new LinearRamp();
   private feedbackGain: LinearRamp = new LinearRamp();

@@ -79,7 +79,7 @@ export class FullReverb extends ReverbEffect {
   private panDry(level: f32, position: f32, frames: i32): void {
     const amount = abs(position);
     const oppositeGain = level * Mathf.cos(amount * 1.4);
-    // Sound that both channels share would gain 3 dB in one of them.
+    // At full amount, both gains are -3 dB. With 0 dB, sound that both channels share would get 3 dB louder.
     const crossGain = level * amount * Mathf.SQRT1_2;
     const ownGain = level * (1 - amount * (1 - Mathf.SQRT1_2));
     if (position > 0) this.reverb.dry.rampTo(oppositeGain, 0, crossGain, ownGain, frames);

@@ -48,7 +48,7 @@ export class GraphicEq extends FilterEffect {
     const gains = this.isOn(accuracy) ? this.gains.gains : this.sliders;
     for (let i = 0; i < this.gains.bandCount; i++) {
       const center = floatAt(this.centers, i);
-      this.design.proportionalBell(this.sections.at(i), center, this.q, floatAt(gains, i), this.rampFrames);
+      this.design.constantQBell(this.sections.at(i), center, this.q, floatAt(gains, i), this.rampFrames);
     }
   }
 }

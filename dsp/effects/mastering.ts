@@ -13,6 +13,7 @@ import { maxStereoFrames, StereoEffect } from './stereo-effect';
 
 const lowShelf = 0;
 const peak = 3;
+const peakQ = 6;
 const highShelf = 7;
 const reverb = 10;
 const exciterMode = 11;
@@ -23,15 +24,14 @@ const output = 15;
 const lowShelfQ = 16;
 const highShelfQ = 17;
 
-/** The parameters of each band of the equalizer, behind its switch. */
+/** The parameters of each band of the equalizer, counted from its switch. */
 const frequency = 1;
 const gain = 2;
-const peakQ = 6;
 
 /** The gain at full loudness, and the ceiling for it, in dB. */
 const maxLoudness: f32 = 12;
 const ceiling: f32 = -0.3;
-/** Replaces the ceiling where there is no loudness. */
+/** Replaces the ceiling while Loudness is 0. */
 const noCeiling: f32 = 1000;
 const release: f32 = 90;
 

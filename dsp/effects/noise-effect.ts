@@ -11,11 +11,11 @@ const maxPower = f32x4.splat(1e12);
 
 /** The base of noise reduction by spectral gating. Kernels provide the noise and the settings of the gate. */
 export abstract class NoiseEffect extends SpectralEffect {
-  /** The present frame of one channel; a sine at full scale has the power 1. */
+  /** The power of each bin in the current frame of one channel. 1: a sine at full scale. */
   protected powers: usize;
   /** The same in dB. */
   protected levels: usize;
-  /** The power of its noise. */
+  /** The power of the noise in each bin of that frame. */
   protected noise: usize;
   private gates: StaticArray<SpectralGate>;
   private floors: StaticArray<NoiseFloor>;

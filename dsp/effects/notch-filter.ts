@@ -7,7 +7,7 @@ const fixGains = 2;
 const firstNotch = 3;
 const ultraQuiet = 21;
 
-/** The parameters of each notch, behind its switch. */
+/** The parameters of each notch, counted from its switch. */
 const frequency = 1;
 const gain = 2;
 

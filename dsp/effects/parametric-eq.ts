@@ -55,6 +55,6 @@ export class ParametricEq extends FilterEffect {
     if (band == lowShelf) this.design.lowShelf(section, center, sharpness, level, frames);
     else if (band == highShelf) this.design.highShelf(section, center, sharpness, level, frames);
     else if (this.isOn(constantWidth)) this.design.bell(section, center, sharpness, level, frames);
-    else this.design.proportionalBell(section, center, sharpness, level, frames);
+    else this.design.constantQBell(section, center, sharpness, level, frames);
   }
 }

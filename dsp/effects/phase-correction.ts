@@ -66,7 +66,7 @@ export class PhaseCorrection extends SpectralEffect {
   }
 
   latencyFrames(): i32 {
-    // The delays can be half as long again.
+    // A channel can be shifted later by up to half of the latency.
     return this.latency() + this.latency() / 2;
   }
 
@@ -121,7 +121,7 @@ export class PhaseCorrection extends SpectralEffect {
     return frames.firstState > 0 ? 1 : 0;
   }
 
-  /** The delay of a channel behind the frames of a set, in samples. */
+  /** The delay of a channel after the spectral processing of a set, in samples. */
   private delayOf(set: i32, channel: i32): f32 {
     const size = this.sizes[set];
     const delay = <f32>size + this.shiftOf(set, channel);

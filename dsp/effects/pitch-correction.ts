@@ -30,9 +30,9 @@ const maxSeconds: f32 = 0.4;
 
 /** Kind 121: detects the pitch of one channel and shifts both to the nearest note of a scale. */
 export class PitchCorrection extends SpectralEffect {
-  private shifts: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
+  private shifters: StaticArray<SpectralPitchShifter> = new StaticArray<SpectralPitchShifter>(2);
   private musicalScale: MusicalScale = new MusicalScale();
-  private tracker: PitchDetector;
+  private pitchDetector: PitchDetector;
   /** The latest sound of the reference channel, with room for the step that arrives. */
   private sound: usize;
   private window: i32;
@@ -50,9 +50,9 @@ export class PitchCorrection extends SpectralEffect {
     this.window = window;
     this.stepFrames = window / stepsPerWindow;
     this.sound = allocateFloats(window + window / stepsPerWindow);
-    this.tracker = new PitchDetector(window, <i32>min<f32>(<f32>window / 2, rate / minPitch + 1));
+    this.pitchDetector = new PitchDetector(window, <i32>min<f32>(<f32>window / 2, rate / minPitch + 1));
     for (let set = 0; set < 2; set++) {
-      this.shifts[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
+      this.shifters[set] = new SpectralPitchShifter(pitchFrameSize(rate, 2), channels, rate);
     }
   }
 
@@ -65,7 +65,7 @@ export class PitchCorrection extends SpectralEffect {
   }
 
   protected restartFrames(frames: OverlapAdd): void {
-    this.shiftOf(frames).restart();
+    this.shifterOf(frames).restart();
   }
 
   clear(): void {
@@ -101,7 +101,7 @@ export class PitchCorrection extends SpectralEffect {
     this.arrived = 0;
     copyFloats(this.sound, pointerTo(this.sound, this.stepFrames), this.window);
     const change = maxChange * min<f32>(200, max<f32>(1, this.setting(sensitivity)));
-    const period = this.tracker.findPeriod(this.sound, this.window, change);
+    const period = this.pitchDetector.findPeriod(this.sound, this.window, change);
     this.hertz = period > this.rate / maxPitch ? this.rate / period : 0;
     let target: f32 = 0;
     if (this.hertz > 0) {
@@ -121,11 +121,11 @@ export class PitchCorrection extends SpectralEffect {
   }
 
   processSpectra(frames: OverlapAdd, part: i32): void {
-    const shift = this.shiftOf(frames);
+    const shift = this.shifterOf(frames);
     if (part == 0) return shift.analyze(frames);
     // The centre of a long frame is older than that of the sound whose pitch was detected.
-    const ago = max(0, (frames.synthesisLength - this.window + this.stepFrames) / (2 * this.stepFrames));
-    shift.shift(frames, <f32>Math.pow(2, this.corrections[min(stepsPerWindow - 1, ago)] / 12), false);
+    const stepsAgo = max(0, (frames.synthesisLength - this.window + this.stepFrames) / (2 * this.stepFrames));
+    shift.shift(frames, <f32>Math.pow(2, this.corrections[min(stepsPerWindow - 1, stepsAgo)] / 12), false);
   }
 
   readout(out: usize): i32 {
@@ -135,7 +135,7 @@ export class PitchCorrection extends SpectralEffect {
     return 3;
   }
 
-  private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
-    return this.shifts[frames.firstState == 0 ? 0 : 1];
+  private shifterOf(frames: OverlapAdd): SpectralPitchShifter {
+    return this.shifters[frames.firstState == 0 ? 0 : 1];
   }
 }

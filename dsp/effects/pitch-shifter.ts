@@ -63,8 +63,8 @@ export class PitchShifter extends SpectralEffect {
   }
 
   isSetUp(set: i32): bool {
-    const distance = this.delayRange();
-    return this.delayRanges[set] == distance && (distance > 0 || super.isSetUp(set));
+    const delayRange = this.delayRange();
+    return this.delayRanges[set] == delayRange && (delayRange > 0 || super.isSetUp(set));
   }
 
   restart(set: i32): void {
@@ -74,7 +74,7 @@ export class PitchShifter extends SpectralEffect {
   }
 
   protected restartFrames(frames: OverlapAdd): void {
-    this.shiftOf(frames).restart();
+    this.shifterOf(frames).restart();
   }
 
   run(set: i32, samples: usize, stride: usize, frames: i32): void {
@@ -84,7 +84,7 @@ export class PitchShifter extends SpectralEffect {
   }
 
   processSpectra(frames: OverlapAdd, part: i32): void {
-    const shift = this.shiftOf(frames);
+    const shift = this.shifterOf(frames);
     if (part == 0) shift.analyze(frames);
     else shift.shift(frames, this.ratio(), this.isOn(formants));
   }
@@ -94,7 +94,7 @@ export class PitchShifter extends SpectralEffect {
     return <f32>Math.pow(2, min<f32>(25, max<f32>(-25, pitch)) / 12);
   }
 
-  private shiftOf(frames: OverlapAdd): SpectralPitchShifter {
+  private shifterOf(frames: OverlapAdd): SpectralPitchShifter {
     return this.spectralShifters[frames.firstState == 0 ? 0 : 1];
   }
 }

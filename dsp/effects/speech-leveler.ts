@@ -27,15 +27,20 @@ const gateRelease: f32 = 200;
 /** The hold time of the gain in a pause, in seconds. Then it returns to 0 dB, so as not to raise the background. */
 const holdSeconds: f64 = 1;
 
-/** At first, the gain moves as if it had been at 0 dB for no longer than this, in seconds. */
-const headStart: f64 = 0.2;
+/**
+ * The time constant of the gain when speech begins, in seconds. It grows with the duration of the speech, up to the set
+ * attack or release time.
+ */
+const initialSeconds: f64 = 0.2;
 
 /** When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft. */
 const resumeSeconds: f64 = 0.02;
 /** The number of intervals in which it returns. */
 const resumeIntervals: i32 = 15;
 
-/** When a loud word follows soft ones, their boost doesn't take it over full scale. In ms. */
+/**
+ * The release time, in ms, of a limiter that prevents clipping when a loud word follows soft ones, which were boosted.
+ */
 const peakRelease: f32 = 200;
 
 /** Kind 36: brings speech to a target level by automatic gain riding. */
@@ -45,7 +50,7 @@ export class SpeechLeveler extends StereoEffect {
   private speech: SpeechLevel = new SpeechLevel();
   private level: Gain = new Gain();
   private peakDetector: StereoDetector = new StereoDetector(this.rate);
-  private peaks: Compressor = new Compressor(this.rate);
+  private peakLimiter: Compressor = new Compressor(this.rate);
   /** In dB. */
   private gain: f64 = 0;
   /** The gain and the level of the speaker before the last long pause, in dB. */
@@ -65,10 +70,10 @@ export class SpeechLeveler extends StereoEffect {
     this.speech.restart();
     this.level.rampTo(1, 0);
     this.peakDetector.restart();
-    this.peaks.restart();
-    this.peaks.amount.rampTo(0, 0);
-    this.peaks.curve.setLimit(0);
-    this.peaks.setTimes(0, peakRelease);
+    this.peakLimiter.restart();
+    this.peakLimiter.amount.rampTo(0, 0);
+    this.peakLimiter.curve.setLimit(0);
+    this.peakLimiter.setTimes(0, peakRelease);
     this.gain = 0;
     this.formerGain = 0;
     this.formerLevel = 0;
@@ -92,9 +97,9 @@ export class SpeechLeveler extends StereoEffect {
       this.detector.measure(left, right, count);
       if (!this.gate.amount.isConstantAt(0)) this.gate.process(left, right, this.detector, count);
       this.level.applyToChannels(left, right - left, 2, count);
-      if (!this.peaks.amount.isConstantAt(0)) {
+      if (!this.peakLimiter.amount.isConstantAt(0)) {
         this.peakDetector.measure(left, right, count);
-        this.peaks.process(left, right, this.peakDetector, count);
+        this.peakLimiter.process(left, right, this.peakDetector, count);
       }
       this.framesLeft -= count;
       if (this.framesLeft == 0) this.ride();
@@ -119,7 +124,7 @@ export class SpeechLeveler extends StereoEffect {
     else this.pause();
     this.framesLeft = this.interval;
     this.level.rampToDecibels(<f32>this.gain, this.framesLeft);
-    this.peaks.amount.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.framesLeft);
+    this.peakLimiter.amount.rampTo(<f32>Math.max(0, Math.min(1, this.gain)), this.framesLeft);
   }
 
   private followSpeech(target: f64): void {
@@ -147,7 +152,7 @@ export class SpeechLeveler extends StereoEffect {
 
   private rideTo(target: f64): void {
     const time = clamp(this.setting(target < this.gain ? attack : release), 10, 10000) / 1000;
-    this.smoothGain(target, Math.min(time, headStart + <f64>this.elapsed / levelsPerSecond));
+    this.smoothGain(target, Math.min(time, initialSeconds + <f64>this.elapsed / levelsPerSecond));
   }
 
   private smoothGain(target: f64, seconds: f64): void {

@@ -25,7 +25,7 @@ const referencePeak: f32 = 0.125;
 /** The lowest drive, which is inaudible. */
 const minDrive: f32 = 0.001;
 
-/** Kind 34: a compressor with a wide knee, and a tube stage behind it. */
+/** Kind 34: a compressor with a wide knee, followed by a tube stage. */
 export class TubeCompressor extends StereoEffect {
   private detector: StereoDetector = new StereoDetector(this.rate);
   private compressor: Compressor = new Compressor(this.rate);

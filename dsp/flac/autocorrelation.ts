@@ -47,7 +47,7 @@ export class Autocorrelation {
     return length;
   }
 
-  /** The number of zeros that are read behind the end. */
+  /** The number of zeros that are read after the end. */
   private get padding(): i32 {
     return this.sums.length + 4;
   }

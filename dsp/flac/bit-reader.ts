@@ -3,7 +3,10 @@ export class BitReader {
   private end: usize = 0;
   /** The address of the next byte that is not completely in `pending`. */
   private position: usize = 0;
-  /** The next bits, left-aligned. Behind the `ready` ones, there are some that the next `fill` sets again. */
+  /**
+   * The next bits, left-aligned. The first `ready` ones are valid. Those after them are loaded again by the next
+   * `fill`.
+   */
   private pending: u64 = 0;
   private ready: i32 = 0;
 

@@ -5,7 +5,7 @@ import { FrameHeader } from './frame-reader';
 import { leftAndSide, sideAndRight } from './stereo-pair';
 import { readSubframe } from './subframe-reader';
 
-/** The zeros behind the input. `BitReader` needs them. */
+/** The number of zeros after the input, which `BitReader` needs. */
 const spareBytes = 64;
 
 /** A FLAC decoder, which can start at any frame. */

@@ -49,7 +49,7 @@ export class AnalogPrototype {
     return (this.order + 1) >> 1;
   }
 
-  /** Selects one of them. */
+  /** Sets `re` and `im` to a pole of the pair, or single pole, with this index. */
   select(index: i32): void {
     if (this.family == bessel) {
       const pole = besselPoles + 16 * <usize>(((this.order * this.order) >> 2) + index);

@@ -1,9 +1,9 @@
-/** Angles of complex numbers and turns by an angle, four at a time; exact to about a millionth. */
+/** Approximations of atan2, sine and cosine for four values at a time, with errors of about a millionth. */
 
-const half = f32x4.splat(<f32>(Math.PI / 2));
-const whole = f32x4.splat(<f32>Math.PI);
-const turn = f32x4.splat(<f32>(2 * Math.PI));
-const perTurn = f32x4.splat(<f32>(0.5 / Math.PI));
+const halfPi = f32x4.splat(<f32>(Math.PI / 2));
+const pi = f32x4.splat(<f32>Math.PI);
+const twoPi = f32x4.splat(<f32>(2 * Math.PI));
+const cyclesPerRadian = f32x4.splat(<f32>(0.5 / Math.PI));
 const signs = f32x4.splat(-0.0);
 const tiniest = f32x4.splat(1e-37);
 
@@ -23,25 +23,25 @@ export function angleOf(re: v128, im: v128): v128 {
   sum = f32x4.add(f32x4.mul(sum, square), f32x4.splat(-0.33317368));
   sum = f32x4.add(f32x4.mul(sum, square), f32x4.splat(0.999996112));
   let angle = f32x4.mul(sum, slope);
-  angle = v128.bitselect(f32x4.sub(half, angle), angle, steep);
-  angle = v128.bitselect(f32x4.sub(whole, angle), angle, f32x4.lt(re, f32x4.splat(0)));
+  angle = v128.bitselect(f32x4.sub(halfPi, angle), angle, steep);
+  angle = v128.bitselect(f32x4.sub(pi, angle), angle, f32x4.lt(re, f32x4.splat(0)));
   return v128.or(angle, v128.and(im, signs));
 }
 
-/** The same angles, from -π to π. */
+/** Wraps angles to the range from -π to π. */
 export function wrapAngle(angle: v128): v128 {
-  return f32x4.sub(angle, f32x4.mul(turn, f32x4.nearest(f32x4.mul(angle, perTurn))));
+  return f32x4.sub(angle, f32x4.mul(twoPi, f32x4.nearest(f32x4.mul(angle, cyclesPerRadian))));
 }
 
 /** Cosines of angles from -π to π. */
 export function cosineOf(angle: v128): v128 {
-  return sineNearZero(f32x4.sub(half, f32x4.abs(angle)));
+  return sineNearZero(f32x4.sub(halfPi, f32x4.abs(angle)));
 }
 
 /** Sines of angles from -π to π. */
 export function sineOf(angle: v128): v128 {
   const size = f32x4.abs(angle);
-  const folded = f32x4.min(size, f32x4.sub(whole, size));
+  const folded = f32x4.min(size, f32x4.sub(pi, size));
   return v128.xor(sineNearZero(folded), v128.and(angle, signs));
 }
 

@@ -5,18 +5,18 @@ const cutoff: f64 = 12;
 
 /** The longest half-wave, in seconds. */
 const maxHalfWave: f32 = 0.025;
-/** A sound that stays closer to 0 than its offset for longer, in seconds, has stopped. */
+/** After this time closer to 0 than its offset, in seconds, a sound counts as stopped. */
 const maxQuietTime: f32 = 0.002;
-/** It must also stay below this share of its peak, which decays with this time constant, in seconds. */
+/** For that, it must also stay below this share of its peak, which decays with this time constant, in seconds. */
 const quietShare: f32 = 1 / 32;
 const peakDecay: f64 = 0.05;
-/** The time constant with which the offset decays once the sound has stopped. */
+/** The time constant with which the offset decays once the sound has stopped, in seconds. */
 const decay: f64 = 0.005;
 const silence: f32 = 1e-12;
 
 /**
  * Removes the DC offset of a channel. Three one-pole low-passes in series estimate it: with fewer, it would follow the
- * waves, and tilt level parts such as the peaks of a clipped bass. Silence and a constant level pass unchanged.
+ * waves, and tilt flat parts such as the peaks of a clipped bass. Silence and a constant input pass unchanged.
  */
 export class DcBlocker {
   private first: f32 = 0;

@@ -108,7 +108,7 @@ export class RealFft {
   inverse(re: usize, im: usize, signal: usize): void {
     const row = pointerTo(0, this.length);
     const scale = f32x4.splat(1 / <f32>this.size);
-    // With the parts exchanged on the way in and out, the forward passes go backward.
+    // A forward transform with the real and imaginary parts swapped before and after it is an inverse one.
     const swapped = this.otherBuffer;
     const first = load<f32>(re);
     const last = load<f32>(re + row);

@@ -34,14 +34,17 @@ export class FilterDesign {
     section.rampTo(this.prewarp(frequency), 2, 1, -1, -1, frames);
   }
 
-  /** A bell of constant width. */
+  /** A bell of constant width, measured at half of its gain in dB. */
   bell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
     const amplitude = Math.pow(10, gain / 40);
     this.peaking(section, frequency, damping(q) / amplitude, amplitude * amplitude, frames);
   }
 
-  /** A bell that gets narrower with its gain (proportional Q). A cut is the inverse of the same boost. */
-  proportionalBell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
+  /**
+   * A bell of constant Q: from about 9 dB on, its width 3 dB below the peak hardly depends on the gain, and its skirts
+   * get wider. A cut is the inverse of the same boost.
+   */
+  constantQBell(section: Section, frequency: f64, q: f64, gain: f64, frames: i32): void {
     const amplitude = Math.pow(10, gain / 20);
     this.peaking(section, frequency, damping(q) / min(amplitude, 1), amplitude, frames);
   }

@@ -101,7 +101,7 @@ export class GraphicGains {
     let products = f32x4.splat(0);
     let weights = products;
     for (let i: usize = 0; i < pointerTo(0, this.rowLength); i += 16) {
-      // The derivative of the level there by the gain.
+      // The derivative of the level at each centre with respect to the gain.
       const slope = f32x4.div(power, f32x4.add(v128.load(distances + i), power));
       products = f32x4.add(products, f32x4.mul(slope, v128.load(this.residual + i)));
       weights = f32x4.add(weights, f32x4.mul(slope, slope));

@@ -32,12 +32,13 @@ export const defaultReserve: u32 = 32 << 20;
 /** A block of the open instance. 0: none yet. */
 let instanceBlock: usize = 0;
 
-/** The address for the instance's next small block, and the bytes that are left there. */
+/** The size of the areas that small blocks are allocated from. */
 const smallBlockArea: u32 = 1024;
+/** The address for the instance's next small block, and the bytes that are left there. */
 let smallBlockPointer: usize = 0;
 let smallBlockSpace: u32 = 0;
 
-/** In front of an object lie a block of its instance and, for the compiler, its class and its size. */
+/** The header of an object: the address of a block of its instance and, for the compiler, its class and its size. */
 const objectHeader: u32 = 16;
 
 /** A block of `bytes` bytes for the caller's samples, or 0 when memory is exhausted. */
@@ -56,9 +57,9 @@ export function mem_free(ptr: usize, _bytes: u32): void {
 export function openInstance(need: u32 = defaultReserve, handle: usize = 0): bool {
   instanceBlock = handle ? instanceOf(handle) : 0;
   smallBlockSpace = 0;
-  const room = allocateBlock(need);
-  release(room);
-  return room != 0;
+  const probe = allocateBlock(need);
+  release(probe);
+  return probe != 0;
 }
 
 /** Closes the open instance, and returns the handle of the object. */
@@ -153,7 +154,7 @@ export function release(ptr: usize): void {
   addToFreeList(block);
 }
 
-/** A block in a list of its own, or 0. */
+/** Allocates a block that belongs to no instance yet. Returns 0 if the memory is exhausted. */
 function allocateBlock(bytes: u32): usize {
   if (bytes > 0xfff00000) return 0;
   const size = max((bytes + header + 15) & ~15, minBlock);

@@ -196,7 +196,10 @@ export class OverlapAdd {
     }
   }
 
-  /** Does the next stage of a frame: window, a transform a channel, the change part by part, the way back, the sum. */
+  /**
+   * Performs the next stage of a frame: windowing, an FFT per channel, the parts of the kernel's change, an inverse FFT
+   * per channel, and overlap-add.
+   */
   private advance(change: SpectralProcessor): void {
     if (this.elapsed == this.hop) this.startHop();
     if (this.pendingFrames == 0) return;

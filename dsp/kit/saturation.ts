@@ -11,7 +11,7 @@ export class Saturation {
     this.last = 0;
   }
 
-  /** The output stays below 1 / `drive`. A `bias` other than 0 makes the curve asymmetric. */
+  /** Without a `bias`, the output stays below 1 / `drive`. A `bias` makes the curve asymmetric. */
   apply(samples: usize, count: i32, drive: f32, bias: f32): void {
     const square = drive * drive;
     const biasTerm: f32 = 1 + square * bias * bias;

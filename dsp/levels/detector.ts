@@ -140,7 +140,10 @@ export class StereoDetector {
     this.input.restart();
   }
 
-  /** Sets the share of the mean power against the peak, and that of the louder channel against the own, from 0 to 1. */
+  /**
+   * Sets the share of the mean power in a level, of which the rest is the peak, and how far the channels are linked,
+   * both from 0 to 1.
+   */
   set(mean: f32, link: f32): void {
     this.link = clamp(link, 0, 1);
     const isShared = this.link == 1 && mean <= 0;

@@ -2,7 +2,7 @@ import { decibelsToGains } from '../kit/decibels';
 import { pointerTo } from '../kit/floats';
 import { Ramp } from './ramp';
 
-/** Rows with a gain for each sample. All functions but the last handle four at a time. */
+/** Rows with a gain for each sample. All functions but the last round their length up to a multiple of four. */
 
 /** Scales gains in dB by `amount`, and adds `offset` dB. */
 export function scaleDecibels(gains: usize, count: i32, amount: Ramp, offset: Ramp): void {

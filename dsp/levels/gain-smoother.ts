@@ -4,7 +4,7 @@ import { LevelCurve } from './level-curve';
 
 /** Lower levels count as silence, in dB. */
 const silence: f32 = -100;
-/** The gains of two channels, shared by all followers like the levels. */
+/** The gains of two channels, shared by all smoothers like the levels of the detectors. */
 const gainRows: usize = memory.data(2 * 4 * maxLevelFrames, 16);
 /** The gains for the held levels of the current block. */
 const heldGains: usize = memory.data(4 * maxLevelFrames, 16);

@@ -28,7 +28,7 @@ export class SpeechLevel {
     return 10 * Math.log10(this.power + 1e-20);
   }
 
-  /** Whether the present speaker was measured for a second, which is longer than a breath. */
+  /** Whether the current speaker has been measured for a second. No breath lasts that long. */
   get isKnown(): bool {
     return this.speechCount >= levelsPerSecond;
   }

@@ -2,7 +2,7 @@ import { StereoDetector } from './detector';
 import { GainSmoother } from './gain-smoother';
 import { LevelCurve } from './level-curve';
 
-/** Followers for two channels. Linked channels share the gains of the first one. */
+/** A gain smoother for each of two channels. Linked channels share the gains of the first one. */
 export class StereoGainSmoother {
   /** The gains of the last block. */
   left: usize = 0;

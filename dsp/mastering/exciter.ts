@@ -34,16 +34,16 @@ export class Exciter {
   private mode: i32 = -1;
   private isBypassed: bool = true;
 
-  /** `piece` is the maximum number of frames per call. */
+  /** `maxFrames` is the maximum number of frames per call. */
   constructor(
     rate: f32,
-    private piece: i32,
+    private maxFrames: i32,
   ) {
     this.shaper = new LiveWaveshaper(rate, 2, exciterLatency);
     this.design = new FilterDesign(rate);
-    this.leftDelay = new History(exciterLatency, piece);
-    this.rightDelay = new History(exciterLatency, piece);
-    this.wet = allocateFloats(2 * piece);
+    this.leftDelay = new History(exciterLatency, maxFrames);
+    this.rightDelay = new History(exciterLatency, maxFrames);
+    this.wet = allocateFloats(2 * maxFrames);
   }
 
   clear(): void {
@@ -53,8 +53,10 @@ export class Exciter {
     this.rightDelay.clear();
   }
 
-  /** Sets the amount from 0 to 1 after a ramp of `frames` frames. A new mode is crossfaded within `rest` frames. */
-  tune(mode: i32, amount: f32, frames: i32, rest: i32): void {
+  /**
+   * Sets the amount from 0 to 1 after a ramp of `frames` frames. A new mode is crossfaded within `rampFrames` frames.
+   */
+  tune(mode: i32, amount: f32, frames: i32, rampFrames: i32): void {
     const row = columns * mode;
     const drive = decibelsToGain(<f32>modes[row + 1]);
     if (mode != this.mode) {
@@ -66,27 +68,27 @@ export class Exciter {
       }
       this.shaper.updateCurves();
     }
-    this.shaper.tune(drive, 0, rest);
-    this.design.highpass(this.band.at(0), modes[row], Math.SQRT1_2, rest);
+    this.shaper.tune(drive, 0, rampFrames);
+    this.design.highpass(this.band.at(0), modes[row], Math.SQRT1_2, rampFrames);
     this.level.rampTo(amount, frames);
-    const resting = amount == 0 && frames == 0;
-    if (this.isBypassed && !resting) {
+    const isIdle = amount == 0 && frames == 0;
+    if (this.isBypassed && !isIdle) {
       this.shaper.clear();
       this.band.clear();
     }
-    this.isBypassed = resting;
+    this.isBypassed = isIdle;
   }
 
   /** Processes both channels in place. */
   process(left: usize, right: usize, frames: i32): void {
     const leftCopy = this.wet;
-    const rightCopy = pointerTo(leftCopy, this.piece);
+    const rightCopy = pointerTo(leftCopy, this.maxFrames);
     if (!this.isBypassed) {
       copyFloats(leftCopy, left, frames);
       copyFloats(rightCopy, right, frames);
       this.band.process(leftCopy, rightCopy, frames);
-      this.shaper.process(leftCopy, pointerTo(0, this.piece), frames);
-      this.level.applyToChannels(leftCopy, pointerTo(0, this.piece), 2, frames);
+      this.shaper.process(leftCopy, pointerTo(0, this.maxFrames), frames);
+      this.level.applyToChannels(leftCopy, pointerTo(0, this.maxFrames), 2, frames);
     }
     delay(this.leftDelay, left, frames);
     delay(this.rightDelay, right, frames);

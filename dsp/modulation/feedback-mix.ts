@@ -10,11 +10,11 @@ export class FeedbackMix {
 
   /** `mix` is between 0 and 1 and `feedback` between -1 and 1, all exclusive. `level` is a factor for both gains. */
   rampTo(mix: f32, feedback: f32, level: f32, atOnce: bool): void {
-    const rest: f32 = 1 - mix;
-    const power = rest * rest + mix * mix;
-    const resonantPower = rest * rest + (mix * mix * (1 + feedback)) / (1 - feedback);
+    const dryShare: f32 = 1 - mix;
+    const power = dryShare * dryShare + mix * mix;
+    const resonantPower = dryShare * dryShare + (mix * mix * (1 + feedback)) / (1 - feedback);
     const scale = level * Mathf.sqrt(power / resonantPower);
-    this.dry.rampTo(scale * rest, atOnce);
+    this.dry.rampTo(scale * dryShare, atOnce);
     this.wet.rampTo(scale * mix * (1 + feedback), atOnce);
   }
 }

@@ -64,9 +64,9 @@ export class Voice {
   }
 
   /** Computes the delays of the next 32 frames. `minDelay` and `delayRange` are in seconds. */
-  planDelay(minDelay: f32, delayRange: f32, speed: f32, fresh: bool): void {
-    this.minDelay.rampTo(minDelay * this.rate, fresh);
-    this.delayRange.rampTo(delayRange * this.rate, fresh);
+  planDelay(minDelay: f32, delayRange: f32, speed: f32, atOnce: bool): void {
+    this.minDelay.rampTo(minDelay * this.rate, atOnce);
+    this.delayRange.rampTo(delayRange * this.rate, atOnce);
     // Each voice has a slightly different rate.
     this.delayLfo.setFrequency(speed * (0.85 + 0.3 * this.phase));
     this.delayLfo.writeSine(this.delays, 0);
@@ -77,36 +77,36 @@ export class Voice {
   }
 
   /** Computes the gains of the next 32 frames: up to `depth` dB below `level`, at a pan position scaled by `width`. */
-  planLevel(level: f32, depth: f32, speed: f32, width: f32, binaural: f32, fresh: bool): void {
+  planLevel(level: f32, depth: f32, speed: f32, width: f32, binaural: f32, atOnce: bool): void {
     this.levelLfo.setFrequency(speed * (1.15 - 0.3 * this.phase));
     this.levelLfo.advance();
     const now = level * Mathf.pow(10, (-depth * this.levelLfo.at(0)) / 20);
-    const place = this.panPosition * width;
-    const angle = ((place + 1) * Mathf.PI) / 4;
-    this.level.rampTo(now, fresh);
-    this.leftGain.rampTo(now * <f32>Math.SQRT2 * Mathf.cos(angle), fresh);
-    this.rightGain.rampTo(now * <f32>Math.SQRT2 * Mathf.sin(angle), fresh);
+    const pan = this.panPosition * width;
+    const angle = ((pan + 1) * Mathf.PI) / 4;
+    this.level.rampTo(now, atOnce);
+    this.leftGain.rampTo(now * <f32>Math.SQRT2 * Mathf.cos(angle), atOnce);
+    this.rightGain.rampTo(now * <f32>Math.SQRT2 * Mathf.sin(angle), atOnce);
     const lag = binaural * this.maxLag;
-    this.leftLag.rampTo(max<f32>(0, lag * place), fresh);
-    this.rightLag.rampTo(max<f32>(0, -lag * place), fresh);
+    this.leftLag.rampTo(max<f32>(0, lag * pan), atOnce);
+    this.rightLag.rampTo(max<f32>(0, -lag * pan), atOnce);
   }
 
   /**
    * Adds `count` of the planned frames from index `from` on, and their feedback. The latest sample in the lines
    * precedes them, so no delay may be shorter than `count`.
    */
-  add(leftLine: DelayLine, rightLine: DelayLine, from: i32, count: i32, reach: i32, sum: VoiceMix): void {
+  add(leftLine: DelayLine, rightLine: DelayLine, from: i32, count: i32, halfWidth: i32, sum: VoiceMix): void {
     for (let i = 0; i < count; i++) {
       const delay = floatAt(this.delays, from + i) - <f32>i;
       const leftLag = this.leftLag.next();
       const rightLag = this.rightLag.next();
-      this.tap.setDelay(delay + leftLag, reach);
+      this.tap.setDelay(delay + leftLag, halfWidth);
       let left = this.tap.read(leftLine);
-      if (leftLag != rightLag) this.tap.setDelay(delay + rightLag, reach);
+      if (leftLag != rightLag) this.tap.setDelay(delay + rightLag, halfWidth);
       let right = this.tap.read(rightLine);
       const level = this.level.next();
-      addTo(sum.leftBack, i, level * left);
-      addTo(sum.rightBack, i, level * right);
+      addTo(sum.leftFeedback, i, level * left);
+      addTo(sum.rightFeedback, i, level * right);
       if (leftLag != rightLag) {
         this.leftShadow += this.shadowShare * (left - this.leftShadow) + denormalGuard;
         this.rightShadow += this.shadowShare * (right - this.rightShadow) + denormalGuard;
@@ -123,14 +123,14 @@ export class Voice {
 export class VoiceMix {
   left: usize = allocateFloats(lfoFrames);
   right: usize = allocateFloats(lfoFrames);
-  leftBack: usize = allocateFloats(lfoFrames);
-  rightBack: usize = allocateFloats(lfoFrames);
+  leftFeedback: usize = allocateFloats(lfoFrames);
+  rightFeedback: usize = allocateFloats(lfoFrames);
 
   clear(): void {
     clearFloats(this.left, lfoFrames);
     clearFloats(this.right, lfoFrames);
-    clearFloats(this.leftBack, lfoFrames);
-    clearFloats(this.rightBack, lfoFrames);
+    clearFloats(this.leftFeedback, lfoFrames);
+    clearFloats(this.rightFeedback, lfoFrames);
   }
 }
 

@@ -48,7 +48,7 @@ const bassMemory: f32 = 0.032;
 export class NoiseClassifier {
   /** The levels in dB, smoothed over time. */
   readonly smoothed: usize;
-  /** The distance of the sound around each bin from noise, whose own is below 1.15. */
+  /** The distance of the sound around each bin from noise. That of noise itself is below 1.15. */
   readonly noiseDistance: usize;
   /** The same for the lowest bins, with a slow decay. */
   readonly bassNoiseDistance: usize = allocateFloats(bassBins);

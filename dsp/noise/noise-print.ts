@@ -11,7 +11,7 @@ const maxSize = 65536;
 const toneHeight: f32 = 7;
 const toneNeighbours = 12;
 /** The leakage of a tone: its power in a bin, as a share of that in the previous one. */
-const toneSlope: f32 = 0.15;
+const toneLeakage: f32 = 0.15;
 /** Bins on each side over which the noise is averaged: a short capture has random peaks. */
 const averagedBins = 3;
 
@@ -37,17 +37,17 @@ export class NoisePrintReader {
     const scale = (rate * size) / (<f32>frames.synthesisLength * printRate);
     const step = (rate * size) / (<f32>frames.size * printRate);
     const radius = <i32>(step / 2);
-    let slope: f32 = 0;
+    let leakage: f32 = 0;
     for (let bin = 0; bin < frames.bins; bin++) {
       // Above the range of the print, its last bin is repeated.
       const position = min(bins - 1, <i32>nearest(<f32>bin * step));
-      slope = max(slope * toneSlope, this.peakToneNear(position, radius, bins));
-      setFloat(out, bin, max(slope, this.sums.mean(position, max(averagedBins, radius)) * scale));
+      leakage = max(leakage * toneLeakage, this.peakToneNear(position, radius, bins));
+      setFloat(out, bin, max(leakage, this.sums.mean(position, max(averagedBins, radius)) * scale));
     }
     for (let bin = frames.bins - 1; bin >= 0; bin--) {
       const position = min(bins - 1, <i32>nearest(<f32>bin * step));
-      slope = max(slope * toneSlope, this.peakToneNear(position, radius, bins));
-      setFloat(out, bin, max(slope, floatAt(out, bin)));
+      leakage = max(leakage * toneLeakage, this.peakToneNear(position, radius, bins));
+      setFloat(out, bin, max(leakage, floatAt(out, bin)));
     }
   }
 

@@ -11,9 +11,9 @@ const three = f32x4.splat(3);
 
 /** The weight of the previous frame's estimate, for four overlapping frames. Lower: more musical noise. */
 const previousWeight: f32 = 0.98;
-/** The most weight that a high ratio around a bin adds to the present frame. Lower: attacks are dulled. */
+/** The highest weight that a high ratio around a bin adds to the present frame. Lower: attacks are dulled. */
 const maxOnsetWeight: f32 = 0.5;
-/** The mean signal-to-noise ratio from which on it does. */
+/** The mean signal-to-noise ratio around a bin from which on it adds weight. */
 const onsetRatio: f32 = 4;
 
 /**
@@ -31,7 +31,7 @@ export class SpectralGate {
   transition: f32 = 6;
   /** Frames over each sample. */
   overlap: i32 = 4;
-  /** The most that the gain of a bin can fall from one frame to the next, in dB. */
+  /** The maximum decrease of a bin's gain from one frame to the next, in dB. */
   maxClosing: f32 = 1000;
   /** Bins on each side over which the attenuation is averaged. */
   smoothing: i32 = 0;

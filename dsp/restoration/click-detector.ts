@@ -8,7 +8,7 @@ import { minClickError } from './robust-predictor';
 import { clickTaps, levelCell, SampleErrors } from './sample-errors';
 
 const maxClick = 1024;
-/** The longest run of large errors, in samples. Behind it begins louder sound, with a threshold of its own. */
+/** The longest run of large errors, in samples. A longer one is louder sound, which gets a threshold of its own. */
 const maxRun = 4096;
 /** Samples within which a click peaks. Higher: drum strokes count as clicks. */
 const maxPeakDelay = 8;
@@ -24,8 +24,8 @@ const samplesBefore = 1024;
 const samplesAfter = 128;
 const minBefore = 16;
 /**
- * A long run is an onset if the sound moves `strokeRatio` times as much behind it, over `strokeSpan` samples on each
- * side. It is also one from `minStrokeRatio` times on, if the sound then differs from its extrapolation by
+ * A long run is an onset if the sound moves `strokeRatio` times as much after it as before, over `strokeSpan` samples
+ * on each side. It is also one from `minStrokeRatio` times on, if the sound then differs from its extrapolation by
  * `strokeErrorRatio` times the usual error. Heuristic. Lower: clicks that ring on stay. Higher: drum strokes count as
  * clicks.
  */
@@ -252,7 +252,7 @@ export class ClickDetector extends SampleErrors {
     return max(minClickError, sum / <f32>(count - 1));
   }
 
-  /** The same behind a run, without the quick decay of a click. */
+  /** The mean absolute difference between successive samples after a run, without the quick decay of a click. */
   private meanStepAfter(end: i32, count: i32): f32 {
     const half = count / 2;
     const first = this.meanStep(end + 1, half);
@@ -293,7 +293,7 @@ export class ClickDetector extends SampleErrors {
     return false;
   }
 
-  /** Whether there is an error of at least `least` from `start` to `end`. True where that is unknown. */
+  /** Whether there is an error of at least `minError` from `start` to `end`. True where that is unknown. */
   private mayHaveError(start: i32, end: i32, minError: f32): bool {
     if (start < 0 || end > this.length) return true;
     for (let i = start; i < end; i++) {

@@ -2,9 +2,12 @@ import { floatAt, peakOf, pointerTo, setFloat } from '../kit/floats';
 import { LeastSquaresInterpolator } from './least-squares-interpolator';
 import { RobustPredictor } from './robust-predictor';
 
-/** Samples on each side of a gap that the predictor learns from. It grows with the gap. */
+/**
+ * The shortest and the longest context on each side of a gap that the predictor learns from, in samples. It grows with
+ * the gap.
+ */
 const minContext = 512;
-const context = 2048;
+const maxContext = 2048;
 const minTaps = 32;
 const maxTaps = 512;
 const minKnown = 16;
@@ -39,7 +42,7 @@ const prominenceSpan: i32 = 512;
 
 /** Rebuilds short gaps and clicks by linear prediction. */
 export class ClickRepair {
-  private robustPredictor: RobustPredictor = new RobustPredictor(2 * context + maxGap, maxTaps);
+  private robustPredictor: RobustPredictor = new RobustPredictor(2 * maxContext + maxGap, maxTaps);
   private interpolator: LeastSquaresInterpolator = new LeastSquaresInterpolator(
     maxGap + 2 * maxTaps,
     maxGap + 2 * maxTaps,
@@ -90,7 +93,7 @@ export class ClickRepair {
   /** Returns the index of the gap among the lost samples, or -1 if there is no plausible solution. */
   private solve(taps: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     const end = start + count;
-    const contextLength = min(context, minContext + 16 * count);
+    const contextLength = min(maxContext, minContext + 16 * count);
     const first = max(0, start - contextLength);
     const last = min(length, end + contextLength);
     if (last - first - count < minKnown) return -1;
@@ -200,7 +203,7 @@ function peakWithin(samples: usize, start: i32, end: i32): f32 {
   return end > start ? peakOf(pointerTo(samples, start), end - start) : 0;
 }
 
-/** The energy of the change that the filler's solution makes. */
+/** The energy of the change that the interpolator's solution makes. */
 function changeEnergy(interpolator: LeastSquaresInterpolator, first: i32, samples: usize, count: i32): f64 {
   let power: f64 = 0;
   for (let i = 0; i < count; i++) {

@@ -20,10 +20,10 @@ export class Extrapolation {
     this.response = allocateDoubles(taps + maxCount);
   }
 
-  /** Starts behind the samples before `sound`, with the coefficients of a predictor. */
-  begin(sound: usize, factors: usize): void {
+  /** Starts an extrapolation at `sound`, from the samples before it and with the coefficients of a predictor. */
+  begin(sound: usize, coefficients: usize): void {
     const taps = this.taps;
-    this.coefficients = factors;
+    this.coefficients = coefficients;
     this.index = taps;
     this.variance = 0;
     for (let i = 0; i < taps; i++) {

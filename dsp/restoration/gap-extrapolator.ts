@@ -91,7 +91,8 @@ export class GapExtrapolator {
   }
 
   /**
-   * Writes the next sample of tones and noise, in two thirds of the time that it takes separately. Returns their sum.
+   * Predicts the next sample of the tones and of the noise. Returns their sum. One loop for both takes two thirds of
+   * the time of two loops.
    */
   private predict(first: i32, taps: i32, excitation: f64): f64 {
     const tones = pointerToDouble(this.tones, first);

@@ -166,7 +166,7 @@ class ToeplitzInterpolator {
     return this.solver.solve(this.autocorrelation, taps, count, this.tones, this.noise);
   }
 
-  /** Adds noise for the power that is missing. Its level goes from that before the gap to that behind it. */
+  /** Adds noise for the power that is missing. Its level changes from that before the gap to that after it. */
   private addNoise(before: f64, after: f64): void {
     if (!(before > 0 && after > 0)) return;
     const step = Math.pow(after / before, 1 / <f64>(this.count + 1));

@@ -23,7 +23,7 @@ const step: i32 = levelCell;
 const bufferLength: i32 = 1216;
 /** The number of its latest samples that the predictor learns from. */
 const learnedSamples: i32 = 1024;
-/** The lookahead: a sample is examined once so many behind it are known. */
+/** The lookahead: a sample is examined once this many samples after it are known. */
 const lookahead: i32 = 192;
 /** The same as `maxResidualRatio`, for clicks that are rebuilt with their margins. */
 const maxResidualWithMargins: f64 = 8;

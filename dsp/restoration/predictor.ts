@@ -2,7 +2,7 @@ import { dotDoubles, doubleAt, pointerToDouble, setDouble } from '../kit/doubles
 import { floatAt, pointerTo } from '../kit/floats';
 import { allocateDoubles } from '../kit/memory';
 
-/** The most segments to learn from, such as the two sides of a gap. */
+/** The maximum number of segments to learn from, such as the two sides of a gap. */
 const maxSegments = 16;
 
 /** Pairs of errors above this multiple of their mean power are outliers, as clicks cause them. */

@@ -15,7 +15,7 @@ const maxChangeBeside: f32 = 0.35;
 /**
  * Whether a run is repeated, perhaps inverted, where the sound on both sides of it matches best. The edges of a
  * distorted string and the slow pulses of a bass are, clicks are not, even if all are alike. This compares prediction
- * errors: `factors` are the coefficients of the error filter, `taps` is its order.
+ * errors: `coefficients` are those of the error filter, `taps` is its order.
  */
 export function isRepeated(
   samples: usize,
@@ -87,10 +87,10 @@ function differenceBeside(samples: usize, start: i32, end: i32, distance: i32, s
 }
 
 /** The forward prediction error of a sample. */
-function errorAt(samples: usize, position: i32, factors: usize, taps: i32): f32 {
+function errorAt(samples: usize, position: i32, coefficients: usize, taps: i32): f32 {
   let error: f64 = 0;
   for (let tap = 0; tap <= taps; tap++) {
-    error += doubleAt(factors, tap) * floatAt(samples, position - tap);
+    error += doubleAt(coefficients, tap) * floatAt(samples, position - tap);
   }
   return <f32>error;
 }

@@ -62,7 +62,7 @@ export class SampleErrors {
     return maxError;
   }
 
-  /** The mean level of the two cells before that of a sample (`side` -1) or behind it (1). */
+  /** The mean level of the two cells before that of a sample (`side` -1) or after it (1). */
   protected levelAround(position: i32, side: i32): f32 {
     const cells = (this.length + levelCell - 1) / levelCell;
     const cell = position / levelCell;

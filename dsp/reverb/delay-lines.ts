@@ -35,7 +35,7 @@ export class DelayLines {
   private capacity: i32;
   private head: i32 = 0;
   private written: i32 = 0;
-  /** In frames. The old ones are audible until the crossfade is over. */
+  /** The lengths of the lines in frames. The old ones are audible until the crossfade is over. */
   private lengths: usize = allocateFloats(lineCount);
   private oldLengths: usize = allocateFloats(lineCount);
   private fadedPieces: i32 = fadePieces;
@@ -120,13 +120,13 @@ export class DelayLines {
     return pointerTo(this.rowOf(line), this.head);
   }
 
-  /** Moves on by a piece. */
+  /** Advances by a piece. */
   advance(): void {
     if (this.head < 2 * pieceFrames) {
       const mirror = pointerTo(0, this.capacity);
       for (let line = 0; line < lineCount; line++) {
-        const place = this.writePointer(line);
-        memory.copy(place + mirror, place, pieceBytes);
+        const piece = this.writePointer(line);
+        memory.copy(piece + mirror, piece, pieceBytes);
       }
     }
     this.head += pieceFrames;
@@ -155,8 +155,8 @@ export class DelayLines {
 
   /** The address of the sample that was written `frames` frames ago. */
   private readPointer(line: i32, frames: i32): usize {
-    const place = this.head - frames;
-    return pointerTo(this.rowOf(line), place < 0 ? place + this.capacity : place);
+    const position = this.head - frames;
+    return pointerTo(this.rowOf(line), position < 0 ? position + this.capacity : position);
   }
 
   /**

@@ -53,14 +53,14 @@ export class EarlyReflections {
   }
 
   /**
-   * Sets the size of the room in metres, the `place` of the source between the left wall at -1 and the right one at 1,
-   * and the `hardness` of the walls from 0 to 1.
+   * Sets the size of the room in metres, the `position` of the source between the left wall at -1 and the right one at
+   * 1, and the `hardness` of the walls from 0 to 1.
    */
-  setRoom(width: f32, depth: f32, height: f32, place: f32, hardness: f32): void {
+  setRoom(width: f32, depth: f32, height: f32, position: f32, hardness: f32): void {
     setFloat(this.targetRoom, 0, width);
     setFloat(this.targetRoom, 1, depth);
     setFloat(this.targetRoom, 2, height);
-    setFloat(this.targetRoom, 3, place);
+    setFloat(this.targetRoom, 3, position);
     setFloat(this.targetRoom, 4, hardness);
   }
 
@@ -77,7 +77,7 @@ export class EarlyReflections {
   private filter(left: usize, right: usize): void {
     this.coefficient += smoothing * (this.targetCoefficient - this.coefficient);
     const coefficient = this.coefficient;
-    const rest: f32 = 1 - coefficient;
+    const feedback: f32 = 1 - coefficient;
     let left1 = load<f32>(this.states);
     let right1 = load<f32>(this.states, 4);
     let left2 = load<f32>(this.states, 8);
@@ -85,10 +85,10 @@ export class EarlyReflections {
     let target = this.reflected;
     for (const end = left + pieceBytes; left < end; left += 4, right += 4, target += 4) {
       // The output of the first wall is the input of the second.
-      left2 = left2 * rest + left1 * coefficient;
-      right2 = right2 * rest + right1 * coefficient;
-      left1 = left1 * rest + load<f32>(left) * coefficient;
-      right1 = right1 * rest + load<f32>(right) * coefficient;
+      left2 = left2 * feedback + left1 * coefficient;
+      right2 = right2 * feedback + right1 * coefficient;
+      left1 = left1 * feedback + load<f32>(left) * coefficient;
+      right1 = right1 * feedback + load<f32>(right) * coefficient;
       store<f32>(target, left1);
       store<f32>(target, right1, pieceBytes);
       store<f32>(target, left2, 2 * pieceBytes);
@@ -118,10 +118,10 @@ export class EarlyReflections {
     let energy: f32 = 0;
     for (let source = 0; source < 2; source++) {
       const side: f32 = source ? sourceDistance : -sourceDistance;
-      const place = width * (0.5 + 0.34 * floatAt(this.room, 3) + side);
-      const direct = distance(place - 0.47 * width, 0.4 * depth, 0.12 * height);
+      const position = width * (0.5 + 0.34 * floatAt(this.room, 3) + side);
+      const direct = distance(position - 0.47 * width, 0.4 * depth, 0.12 * height);
       for (let i = -maxOrder; i <= maxOrder; i++) {
-        const x = imagePosition(place, width, i) - 0.47 * width;
+        const x = imagePosition(position, width, i) - 0.47 * width;
         for (let j = -maxOrder; j <= maxOrder; j++) {
           const y = imagePosition(0.71 * depth, depth, j) - 0.31 * depth;
           for (let k = -1; k <= 1; k++) {
@@ -162,9 +162,9 @@ export class EarlyReflections {
   }
 }
 
-/** The position of the image of `place` in a row of mirrored rooms of one length. */
-function imagePosition(place: f32, length: f32, room: i32): f32 {
-  return room & 1 ? <f32>(room + 1) * length - place : <f32>room * length + place;
+/** The position of the image of a source in a row of mirrored rooms of one length. */
+function imagePosition(position: f32, length: f32, room: i32): f32 {
+  return room & 1 ? <f32>(room + 1) * length - position : <f32>room * length + position;
 }
 
 function distance(x: f32, y: f32, z: f32): f32 {

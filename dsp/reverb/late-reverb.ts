@@ -97,9 +97,9 @@ export class LateReverb {
     const spread = maxLineRatio / minLineRatio;
     for (let line = 0; line < lineCount; line++) {
       // Lines of similar length are in different groups. No two lengths have a simple ratio.
-      const place =
+      const position =
         (<f32>((line * 7) % lineCount) + <f32>0.37 * Mathf.sin(<f32>line * 2.4)) / <f32>(lineCount - 1);
-      const length = this.freePath * this.rate * minLineRatio * Mathf.pow(spread, place);
+      const length = this.freePath * this.rate * minLineRatio * Mathf.pow(spread, position);
       setFloat(this.lengths, line, clamp(length, this.delayLines.minLength, this.delayLines.maxLength));
     }
     this.delayLines.setLengths(this.lengths);
@@ -115,10 +115,10 @@ export class LateReverb {
       const low = decayGain(seconds, this.low);
       const middle = decayGain(seconds, this.middle);
       const high = decayGain(seconds, this.high);
-      const place = this.targetGains + <usize>((line >> 2) * 48 + (line & 3) * 4);
-      store<f32>(place, high / 4);
-      store<f32>(place, (middle - high) / 4, 16);
-      store<f32>(place, (low - middle) / 4, 32);
+      const gains = this.targetGains + <usize>((line >> 2) * 48 + (line & 3) * 4);
+      store<f32>(gains, high / 4);
+      store<f32>(gains, (middle - high) / 4, 16);
+      store<f32>(gains, (low - middle) / 4, 32);
       kept += middle * middle;
     }
     kept /= <f32>lineCount;
@@ -132,31 +132,31 @@ export class LateReverb {
    */
   private absorb(left: usize, right: usize): void {
     this.inputGain.begin();
-    let drive = this.inputGain.factors;
+    let inputGain = this.inputGain.factors;
     for (let i: usize = 0; i < pieceBytes; i += 16) {
-      const fromLeft = f32x4.mul(v128.load(left + i), drive);
-      const fromRight = f32x4.mul(v128.load(right + i), drive);
+      const fromLeft = f32x4.mul(v128.load(left + i), inputGain);
+      const fromRight = f32x4.mul(v128.load(right + i), inputGain);
       v128.store(this.input + i, fromLeft);
       v128.store(this.input + pieceBytes + i, fromRight);
-      // Until the shortest line answers, the room sounds of what goes into it.
+      // The output includes the input, which fills the time until the first output of the shortest line.
       v128.store(left + i, f32x4.add(fromLeft, fromLeft));
       v128.store(right + i, f32x4.add(fromRight, fromRight));
-      drive = f32x4.add(drive, this.inputGain.increment);
+      inputGain = f32x4.add(inputGain, this.inputGain.increment);
     }
     const lowShare = f32x4.splat(this.lowCoefficient);
-    const lowRest = f32x4.splat(1 - this.lowCoefficient);
+    const lowFeedback = f32x4.splat(1 - this.lowCoefficient);
     const highShare = f32x4.splat(this.highCoefficient);
-    const highRest = f32x4.splat(1 - this.highCoefficient);
+    const highFeedback = f32x4.splat(1 - this.highCoefficient);
     const step = f32x4.splat((smoothing * 4) / <f32>pieceFrames);
     for (let group: usize = 0; group < 4; group++) {
       const gains = this.gains + group * 48;
       let whole = v128.load(gains);
       let middle = v128.load(gains, 16);
       let low = v128.load(gains, 32);
-      const wanted = this.targetGains + group * 48;
-      const wholeSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted), whole));
-      const middleSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 16), middle));
-      const lowSlope = f32x4.mul(step, f32x4.sub(v128.load(wanted, 32), low));
+      const targets = this.targetGains + group * 48;
+      const wholeSlope = f32x4.mul(step, f32x4.sub(v128.load(targets), whole));
+      const middleSlope = f32x4.mul(step, f32x4.sub(v128.load(targets, 16), middle));
+      const lowSlope = f32x4.mul(step, f32x4.sub(v128.load(targets, 32), low));
       const states = this.states + group * 32;
       // These signs differ from all rows of the matrix, so that no line is audible as a repeating echo.
       const toLeft = f32x4.splat(group == 3 ? -outputGain : outputGain);
@@ -180,17 +180,17 @@ export class LateReverb {
         c = v128.shuffle<f64>(ab2, cd2, 0, 2);
         d = v128.shuffle<f64>(ab2, cd2, 1, 3);
 
-        belowHigh = f32x4.add(f32x4.mul(belowHigh, highRest), f32x4.mul(a, highShare));
-        belowLow = f32x4.add(f32x4.mul(belowLow, lowRest), f32x4.mul(a, lowShare));
+        belowHigh = f32x4.add(f32x4.mul(belowHigh, highFeedback), f32x4.mul(a, highShare));
+        belowLow = f32x4.add(f32x4.mul(belowLow, lowFeedback), f32x4.mul(a, lowShare));
         a = f32x4.add(f32x4.mul(a, whole), f32x4.add(f32x4.mul(belowHigh, middle), f32x4.mul(belowLow, low)));
-        belowHigh = f32x4.add(f32x4.mul(belowHigh, highRest), f32x4.mul(b, highShare));
-        belowLow = f32x4.add(f32x4.mul(belowLow, lowRest), f32x4.mul(b, lowShare));
+        belowHigh = f32x4.add(f32x4.mul(belowHigh, highFeedback), f32x4.mul(b, highShare));
+        belowLow = f32x4.add(f32x4.mul(belowLow, lowFeedback), f32x4.mul(b, lowShare));
         b = f32x4.add(f32x4.mul(b, whole), f32x4.add(f32x4.mul(belowHigh, middle), f32x4.mul(belowLow, low)));
-        belowHigh = f32x4.add(f32x4.mul(belowHigh, highRest), f32x4.mul(c, highShare));
-        belowLow = f32x4.add(f32x4.mul(belowLow, lowRest), f32x4.mul(c, lowShare));
+        belowHigh = f32x4.add(f32x4.mul(belowHigh, highFeedback), f32x4.mul(c, highShare));
+        belowLow = f32x4.add(f32x4.mul(belowLow, lowFeedback), f32x4.mul(c, lowShare));
         c = f32x4.add(f32x4.mul(c, whole), f32x4.add(f32x4.mul(belowHigh, middle), f32x4.mul(belowLow, low)));
-        belowHigh = f32x4.add(f32x4.mul(belowHigh, highRest), f32x4.mul(d, highShare));
-        belowLow = f32x4.add(f32x4.mul(belowLow, lowRest), f32x4.mul(d, lowShare));
+        belowHigh = f32x4.add(f32x4.mul(belowHigh, highFeedback), f32x4.mul(d, highShare));
+        belowLow = f32x4.add(f32x4.mul(belowLow, lowFeedback), f32x4.mul(d, lowShare));
         d = f32x4.add(f32x4.mul(d, whole), f32x4.add(f32x4.mul(belowHigh, middle), f32x4.mul(belowLow, low)));
 
         ab = v128.shuffle<f32>(a, b, 0, 4, 1, 5);
@@ -234,24 +234,24 @@ export class LateReverb {
     for (let line = 0; line < 4; line++) {
       let row = this.pieces + <usize>line * pieceBytes;
       let input = this.input + <usize>(line & 1) * pieceBytes;
-      const place = this.delayLines.writePointer(line);
-      const place1 = this.delayLines.writePointer(line + 4);
-      const place2 = this.delayLines.writePointer(line + 8);
-      const place3 = this.delayLines.writePointer(line + 12);
+      const output0 = this.delayLines.writePointer(line);
+      const output1 = this.delayLines.writePointer(line + 4);
+      const output2 = this.delayLines.writePointer(line + 8);
+      const output3 = this.delayLines.writePointer(line + 12);
       for (let i: usize = 0; i < pieceBytes; i += 16) {
         const a = v128.load(row + i);
         const b = v128.load(row + i, 4 * pieceBytes);
         const c = v128.load(row + i, 8 * pieceBytes);
         const d = v128.load(row + i, 12 * pieceBytes);
-        const fresh = v128.load(input + i);
+        const newInput = v128.load(input + i);
         const sum = f32x4.add(a, b);
         const difference = f32x4.sub(a, b);
         const sum2 = f32x4.add(c, d);
         const difference2 = f32x4.sub(c, d);
-        v128.store(place + i, flushDenormals(f32x4.add(f32x4.add(sum, sum2), fresh)));
-        v128.store(place1 + i, flushDenormals(f32x4.sub(f32x4.add(difference, difference2), fresh)));
-        v128.store(place2 + i, flushDenormals(f32x4.add(f32x4.sub(sum, sum2), fresh)));
-        v128.store(place3 + i, flushDenormals(f32x4.add(f32x4.sub(difference, difference2), fresh)));
+        v128.store(output0 + i, flushDenormals(f32x4.add(f32x4.add(sum, sum2), newInput)));
+        v128.store(output1 + i, flushDenormals(f32x4.sub(f32x4.add(difference, difference2), newInput)));
+        v128.store(output2 + i, flushDenormals(f32x4.add(f32x4.sub(sum, sum2), newInput)));
+        v128.store(output3 + i, flushDenormals(f32x4.add(f32x4.sub(difference, difference2), newInput)));
       }
     }
   }

@@ -52,9 +52,9 @@ export class LiveRoom {
     this.filled += count;
     if (this.filled < pieceFrames) return;
     this.filled = 0;
-    const made = this.input;
+    const piece = this.input;
     this.input = this.output;
-    this.output = made;
-    this.room.process(made, made + pieceBytes);
+    this.output = piece;
+    this.room.process(piece, piece + pieceBytes);
   }
 }

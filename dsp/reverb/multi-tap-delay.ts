@@ -121,9 +121,9 @@ export class MultiTapDelay {
     for (const end = tap + <usize>count * tapBytes; tap < end; tap += tapBytes) {
       const delay = load<i32>(tap, 4);
       if (delay >= this.written + pieceFrames) continue;
-      let place = this.head - delay;
-      if (place < 0) place += this.capacity;
-      const source = pointerTo(this.rowOf(load<i32>(tap)), place);
+      let position = this.head - delay;
+      if (position < 0) position += this.capacity;
+      const source = pointerTo(this.rowOf(load<i32>(tap)), position);
       const gain = v128.load32_splat(tap, 8);
       sum0 = f32x4.add(sum0, f32x4.mul(gain, v128.load(source)));
       sum1 = f32x4.add(sum1, f32x4.mul(gain, v128.load(source, 16)));

@@ -11,7 +11,10 @@ export class PreDelay {
   private targetDelay: i32 = 0;
   private targetAttack: i32 = 0;
 
-  /** Takes the longest times in seconds, and the latency of the effect behind it in frames, which is subtracted. */
+  /**
+   * The longest times are in seconds. `latency` is that of the effects that follow, in frames, and is subtracted from
+   * the delay.
+   */
   constructor(
     private rate: f32,
     maxDelay: f32,

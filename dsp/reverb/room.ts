@@ -58,15 +58,15 @@ export class Room {
   }
 
   /**
-   * Sets the volume in m³, the width relative to the depth, the `place` of the source between the left wall at -1 and
-   * the right one at 1, and the `hardness` of the walls from 0 to 1. With a long `decay`, small rooms get a longer mean
-   * free path, since they would ring otherwise.
+   * Sets the volume in m³, the width relative to the depth, the `position` of the source between the left wall at -1
+   * and the right one at 1, and the `hardness` of the walls from 0 to 1. With a long `decay`, small rooms get a longer
+   * mean free path, since they would ring otherwise.
    */
-  setSize(volume: f32, ratio: f32, place: f32, hardness: f32, decay: f32): void {
+  setSize(volume: f32, ratio: f32, position: f32, hardness: f32, decay: f32): void {
     const height = clamp(Mathf.cbrt(volume) * 0.6, 2.4, 25);
     const depth = Mathf.sqrt(volume / height / ratio);
     const width = ratio * depth;
-    this.early.setRoom(width, depth, height, place, hardness);
+    this.early.setRoom(width, depth, height, position, hardness);
     const surface = (width * depth + (width + depth) * height) * 2;
     const path = (volume * 4) / surface / speedOfSound;
     this.late.setFreePath(clamp(max(path * 1.7, Mathf.pow(decay, 0.45) * 0.045), minFreePath, maxFreePath));

@@ -57,7 +57,7 @@ export class VarispeedEngine extends TimePitchEngine {
   }
 }
 
-/** The half-width of the interpolation filter for a precision from 2 to 32. Others select the default. */
+/** The half-width of the interpolation filter for a precision from 2 to 32. Lower values select the default. */
 function halfWidthFor(precision: f64): i32 {
   if (!(precision >= 2)) return 24;
   return 2 * <i32>Math.min(32, precision);

@@ -85,7 +85,10 @@ export function peakBiquad(rate: number, frequency: number, q: number, gain: num
   return shapes.peak(clampedCornerAt(rate, frequency, q), dbToGain(gain));
 }
 
-/** A proportional bell, which is narrower at larger gains. A cut is the inverse of the same boost. */
+/**
+ * A bell of constant Q: from about 9 dB on, its width 3 dB below the peak hardly depends on the gain, and its skirts
+ * get wider. A cut is the inverse of the same boost.
+ */
 export function proportionalPeakBiquad(
   rate: number,
   frequency: number,
