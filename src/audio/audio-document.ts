@@ -8,7 +8,7 @@ import {
 } from '../core/documents/timeline-document';
 import type { NoisePrint } from '../effects/noise-print';
 import type { SoundModel } from '../effects/sound-model';
-import { fitFlags } from './edits';
+import { fitChannelFlags } from './edits';
 import { SampleChannel } from './samples';
 import { type AudioState, type MetadataRecord, stateLength } from './state';
 
@@ -124,7 +124,7 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
     { channels, silent }: SilentOptions & { channels?: readonly boolean[] } = {},
   ): void {
     const flags = channels ?? this.selection.channels;
-    this.selection = { ...this.selection, channels: fitFlags(flags, this.channelCount) };
+    this.selection = { ...this.selection, channels: fitChannelFlags(flags, this.channelCount) };
     super.setSelection(a, b, { silent });
   }
 
@@ -168,7 +168,8 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
   protected override applyPlacement(placement: AudioPlacement = {}): void {
     super.applyPlacement(placement);
     const { channels } = placement;
-    if (channels) this.selection = { ...this.selection, channels: fitFlags(channels, this.channelCount) };
+    if (channels)
+      this.selection = { ...this.selection, channels: fitChannelFlags(channels, this.channelCount) };
   }
 }
 

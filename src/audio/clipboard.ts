@@ -30,21 +30,21 @@ export function pasteClipboardMarkers(
   position: number,
 ): AudioState {
   if (!markers || !app.prefs.get('markersWithClipboard')) return state;
-  return bringMarkers(state, { markers, sampleRate }, position);
+  return insertMarkersFrom(state, { markers, sampleRate }, position);
 }
 
 /** Adds the markers of audio that was inserted at a position, converted to the sample rate of the state. */
-export function bringMarkers(
+export function insertMarkersFrom(
   state: AudioState,
   from: Pick<AudioState, 'markers' | 'sampleRate'>,
   position: number,
 ): AudioState {
   if (from.markers.length === 0) return state;
   const ratio = state.sampleRate / from.sampleRate;
-  const brought = from.markers.map((marker) =>
+  const inserted = from.markers.map((marker) =>
     createMarker({ ...marker, start: position + marker.start * ratio, duration: marker.duration * ratio }),
   );
-  return { ...state, markers: sortMarkers([...state.markers, ...brought]) };
+  return { ...state, markers: sortMarkers([...state.markers, ...inserted]) };
 }
 
 export function newDocumentFromClip(
@@ -53,8 +53,13 @@ export function newDocumentFromClip(
   name = 'Untitled',
 ): AudioDocument {
   const { sampleRate, channels, markers = [] } = clip;
-  const kept = app.prefs.get('markersWithClipboard') ? markers.map(createMarker) : [];
-  const document = new AudioDocument({ name: app.uniqueName(name), sampleRate, channels, markers: kept });
+  const keptMarkers = app.prefs.get('markersWithClipboard') ? markers.map(createMarker) : [];
+  const document = new AudioDocument({
+    name: app.uniqueName(name),
+    sampleRate,
+    channels,
+    markers: keptMarkers,
+  });
   if (document.length > 0) document.savedState = null;
   return app.addDocument(document);
 }

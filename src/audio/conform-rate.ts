@@ -4,7 +4,7 @@ import type { AudioClip } from './edits';
 import { resampleChannels } from './resample';
 
 /** The sample rate and channels that a clip is converted for. */
-interface Receiver {
+interface TargetFormat {
   readonly sampleRate: number;
   readonly channelCount: number;
 }
@@ -13,9 +13,9 @@ interface Receiver {
  * Converts a clip for a document: resamples it, and downmixes it if the document has fewer channels. Starts over if the
  * document is converted meanwhile. Resolves to null when the user cancels.
  */
-export async function conformClip(clip: AudioClip, document: Receiver): Promise<AudioClip | null> {
+export async function conformClip(clip: AudioClip, document: TargetFormat): Promise<AudioClip | null> {
   let conformed: AudioClip | null = clip;
-  while (conformed && !suits(conformed, document)) {
+  while (conformed && !hasFormatOf(conformed, document)) {
     const { sampleRate, channelCount } = document;
     const title =
       sampleRate === clip.sampleRate ? `Mixing to ${channelCount === 1 ? 'Mono' : 'Stereo'}` : 'Resampling';
@@ -32,6 +32,6 @@ export async function conformClip(clip: AudioClip, document: Receiver): Promise<
   return conformed;
 }
 
-function suits({ sampleRate, channels }: AudioClip, document: Receiver): boolean {
+function hasFormatOf({ sampleRate, channels }: AudioClip, document: TargetFormat): boolean {
   return sampleRate === document.sampleRate && !needsDownmix(channels.length, document.channelCount);
 }

@@ -3,15 +3,15 @@ import type { ColumnScan } from './column-scan';
 import { setColumnScan } from './peaks';
 import { blockFrames } from './samples';
 
-let asked: Promise<void> | undefined;
+let loading: Promise<void> | undefined;
 
 /** Switches to the DSP module's peak scan once it is loaded. */
 export function loadDspScan(): Promise<void> {
-  asked ??= loadDsp().then(
+  loading ??= loadDsp().then(
     (dsp) => setColumnScan(createDspScan(dsp)),
     (error) => console.warn('Peaks are made without the DSP module.', error),
   );
-  return asked;
+  return loading;
 }
 
 /** The scan in the DSP module, for at most `blockFrames` samples at a time. */

@@ -16,7 +16,7 @@ export interface AudioClip {
 type ClipAudio = Pick<AudioClip, 'channels'>;
 
 /** Adapts channel flags to another number of channels. Additional channels are on, and at least one is. */
-export function fitFlags(flags: readonly boolean[], count: number): boolean[] {
+export function fitChannelFlags(flags: readonly boolean[], count: number): boolean[] {
   const fitted = Array.from({ length: count }, (_, channel) => flags[channel] ?? true);
   return fitted.includes(true) ? fitted : fitted.fill(true);
 }
@@ -127,7 +127,7 @@ export function insertSilence(state: AudioState, position: number, frames: numbe
 }
 
 /** Pads a state with silence to a length. */
-export function lengthenTo(state: AudioState, length: number): AudioState {
+export function padToLength(state: AudioState, length: number): AudioState {
   const missing = length - stateLength(state);
   if (missing <= 0) return state;
   const silence = SampleChannel.silence(missing);
@@ -169,7 +169,7 @@ export function editChannels(
 /** A linear crossfade between two arrays of the same length. */
 export function crossfade(from: Float32Array, to: Float32Array): Float32Array {
   return to.map((sample, i) => {
-    const share = (i + 0.5) / to.length;
-    return from[i] * (1 - share) + sample * share;
+    const gain = (i + 0.5) / to.length;
+    return from[i] * (1 - gain) + sample * gain;
   });
 }

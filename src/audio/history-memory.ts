@@ -3,11 +3,11 @@ import type { SampleBlock, SampleChannel } from './samples';
 
 /** The size of all samples that only undo or redo can restore. */
 export function historyBytes(documents: readonly AudioDocument[]): number {
-  const countNew = startCounting();
-  for (const { state } of documents) countNew(state.channels);
+  const countNewBytes = createByteCounter();
+  for (const { state } of documents) countNewBytes(state.channels);
   let bytes = 0;
   for (const { history } of documents) {
-    for (const { state } of history.entries) bytes += countNew(state.channels);
+    for (const { state } of history.entries) bytes += countNewBytes(state.channels);
   }
   return bytes;
 }
@@ -16,18 +16,18 @@ export function historyBytes(documents: readonly AudioDocument[]): number {
 const shareOfSmallSteps = 0.25;
 
 /**
- * Drops the oldest undo steps until the others fit into `mostBytes`. Keeps the current and the last saved state.
+ * Drops the oldest undo steps until the others fit into `maxBytes`. Keeps the current and the last saved state.
  * However large that one is, a few small steps stay, so that undo does not revert all of them at once. Returns whether
  * any step was dropped.
  */
-export function trimHistory(documents: readonly AudioDocument[], mostBytes: number): boolean {
+export function trimHistory(documents: readonly AudioDocument[], maxBytes: number): boolean {
   let bytes = historyBytes(documents);
-  if (bytes <= mostBytes) return false;
+  if (bytes <= maxBytes) return false;
   const steps = removableSteps(documents);
   let removable = steps.reduce((sum, { freed }) => sum + freed, 0);
   let trimmed = false;
   for (const { document, state, freed } of steps) {
-    if (bytes <= mostBytes || removable <= shareOfSmallSteps * mostBytes) break;
+    if (bytes <= maxBytes || removable <= shareOfSmallSteps * maxBytes) break;
     document.history.removeStep(state);
     bytes -= freed;
     removable -= freed;
@@ -38,10 +38,10 @@ export function trimHistory(documents: readonly AudioDocument[], mostBytes: numb
 
 /** The steps that can be dropped, the oldest first, with the bytes that each frees after those before it. */
 function removableSteps(documents: readonly AudioDocument[]) {
-  const countNew = startCounting();
+  const countNewBytes = createByteCounter();
   for (const { state, savedState } of documents) {
-    countNew(state.channels);
-    if (savedState) countNew(savedState.channels);
+    countNewBytes(state.channels);
+    if (savedState) countNewBytes(savedState.channels);
   }
   return documents
     .flatMap((document) =>
@@ -51,12 +51,12 @@ function removableSteps(documents: readonly AudioDocument[]) {
     )
     .sort((a, b) => a.time - b.time)
     .reverse()
-    .map((step) => ({ ...step, freed: countNew(step.state.channels) }))
+    .map((step) => ({ ...step, freed: countNewBytes(step.state.channels) }))
     .reverse();
 }
 
 /** Returns a function that sums up the bytes of samples it has not seen before. */
-function startCounting(): (channels: readonly SampleChannel[]) => number {
+function createByteCounter(): (channels: readonly SampleChannel[]) => number {
   const counted = new Set<SampleChannel | SampleBlock>();
   return (channels) => {
     let bytes = 0;

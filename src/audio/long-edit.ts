@@ -65,8 +65,8 @@ export async function applyRendered(
   if (after === before) return true;
   const faded = crossfadeEditBoundaries(before, after, start, end, smooth, mask);
   // If some channels are off, audio of another length was cut to the range.
-  const moved = stateLength(after) - stateLength(before);
-  const placement = selected ? { selection: { start, end: end + moved } } : {};
+  const lengthChange = stateLength(after) - stateLength(before);
+  const placement = selected ? { selection: { start, end: end + lengthChange } } : {};
   return unfiltered ? document.record(label, faded, placement) : document.apply(label, faded, placement);
 }
 

@@ -2,7 +2,7 @@ import { UserError } from '../core/command';
 import { formatBytes } from '../core/ui/byte-size';
 import type { Checkpoint } from '../core/yielder';
 import { convertChannelCount } from './channels';
-import { type AudioClip, alignClip, type ChannelMask, enabledChannels, insertAt, lengthenTo } from './edits';
+import { type AudioClip, alignClip, type ChannelMask, enabledChannels, insertAt, padToLength } from './edits';
 import { amplify, type Process, processRange } from './processing';
 import type { SampleChannel } from './samples';
 import { type AudioState, stateLength } from './state';
@@ -31,13 +31,13 @@ export interface MixPasteOptions {
 /** The limit for new audio. Browsers allow a page a few gigabytes at most. */
 const maxMixBytes = 2 ** 31;
 
-/** Mixes one sample. `share` is the gain of the fades, `level` that of the existing audio. */
-type Combine = (existing: number, pasted: number, share: number, level: number) => number;
+/** Mixes one sample. `fadeGain` is the gain of the fades, `level` that of the existing audio. */
+type Combine = (existing: number, pasted: number, fadeGain: number, level: number) => number;
 
 const combiners: Record<Exclude<MixPasteType, 'insert'>, Combine> = {
-  overlap: (existing, pasted, share, level) => existing * level + pasted * share,
-  overwrite: (existing, pasted, share) => existing * (1 - share) + pasted * share,
-  modulate: (existing, pasted, share, level) => existing * level * (1 - share + share * pasted),
+  overlap: (existing, pasted, fadeGain, level) => existing * level + pasted * fadeGain,
+  overwrite: (existing, pasted, fadeGain) => existing * (1 - fadeGain) + pasted * fadeGain,
+  modulate: (existing, pasted, fadeGain, level) => existing * level * (1 - fadeGain + fadeGain * pasted),
 };
 
 /**
@@ -54,18 +54,18 @@ export async function mixPaste(
   const { type, copied = 1, existing = 1, invert = false, fadeFrames = 0, loops = 1, mask = null } = options;
   const span = (clip.channels[0]?.length ?? 0) * loops;
   if (span === 0) return state;
-  if (type !== 'insert') refuseTooLarge(span * enabledChannels(state, mask).length);
+  if (type !== 'insert') rejectTooLarge(span * enabledChannels(state, mask).length);
   const gain = invert ? -copied : copied;
   const fitted = await convertChannelCount(alignClip(clip, mask), state.channels.length, checkpoint);
   const scaled = await scale({ ...state, channels: fitted.channels }, gain, checkpoint);
   const pasted = scaled.channels.map((channel) => repeat(channel, loops));
   const fade = Math.min(fadeFrames, Math.floor(span / 2));
-  const shareAt = (frame: number) => {
-    const nearest = Math.min(frame, span - 1 - frame);
-    return nearest < fade ? (nearest + 0.5) / fade : 1;
+  const fadeGainAt = (frame: number) => {
+    const framesToEdge = Math.min(frame, span - 1 - frame);
+    return framesToEdge < fade ? (framesToEdge + 0.5) / fade : 1;
   };
   if (type === 'insert') {
-    const channels = pasted.map((channel) => fadeEnds(channel, fade, shareAt));
+    const channels = pasted.map((channel) => fadeEnds(channel, fade, fadeGainAt));
     return insertAt(state, position, { channels }, mask);
   }
 
@@ -74,16 +74,16 @@ export async function mixPaste(
     const samples = range.toArray(from, to);
     const added = pasted[channel].toArray(from, to);
     for (let i = 0; i < samples.length; i++) {
-      const share = shareAt(from + i);
-      samples[i] = combine(samples[i], added[i], share, 1 + (existing - 1) * share);
+      const fadeGain = fadeGainAt(from + i);
+      samples[i] = combine(samples[i], added[i], fadeGain, 1 + (existing - 1) * fadeGain);
     }
     return samples;
   };
   const end = position + span;
-  return processRange(lengthenTo(state, end), position, end, mix, mask, checkpoint);
+  return processRange(padToLength(state, end), position, end, mix, mask, checkpoint);
 }
 
-function refuseTooLarge(samples: number): void {
+function rejectTooLarge(samples: number): void {
   const bytes = samples * Float32Array.BYTES_PER_ELEMENT;
   if (bytes <= maxMixBytes) return;
   throw new UserError(`This would take ${formatBytes(bytes)} of memory. Paste it fewer times, or insert it.`);

@@ -8,23 +8,21 @@ export const shapingOrder = 5;
  * limited any further.
  */
 const thresholdRange = 50;
-const places = 256;
+const bins = 256;
 
 /**
  * Designs the error feedback filter of noise shaping for a sample rate, from the hearing threshold. Noise moves to
  * frequencies where hearing is insensitive: its total level rises, and around 3 kHz it is about 20 dB lower.
  */
 export function designShaping(rate: number): readonly number[] {
-  const thresholds = Array.from({ length: places }, (_, i) =>
-    hearingThreshold(((i + 0.5) * rate) / 2 / places),
-  );
+  const thresholds = Array.from({ length: bins }, (_, i) => hearingThreshold(((i + 0.5) * rate) / 2 / bins));
   const lowest = Math.min(...thresholds);
   const weights = thresholds.map((db) => 10 ** (-Math.min(db - lowest, thresholdRange) / 10));
   const correlation = Array.from({ length: shapingOrder + 1 }, (_, lag) =>
-    weights.reduce((sum, weight, i) => sum + weight * Math.cos((Math.PI * lag * (i + 0.5)) / places), 0),
+    weights.reduce((sum, weight, i) => sum + weight * Math.cos((Math.PI * lag * (i + 0.5)) / bins), 0),
   );
   // Rounded, since the last digits differ between machines, and would end up in files.
-  return whiteningFilter(correlation).map((share) => Math.round(4096 * share) / 4096);
+  return whiteningFilter(correlation).map((coefficient) => Math.round(4096 * coefficient) / 4096);
 }
 
 /** The absolute threshold of hearing in dB, after Terhardt (1979). */

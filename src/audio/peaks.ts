@@ -18,14 +18,14 @@ const fineFrames = 256;
 const finePerCoarse = 16;
 
 /** The width in frames from which on it is faster to read cached peaks than samples. */
-const wideColumn = 2 * fineFrames;
+const minWideColumnFrames = 2 * fineFrames;
 
 let scan: ColumnScan = scanColumns;
 let scratch: Float32Array | undefined;
 
 /** Replaces the scan by a faster one. */
-export function setColumnScan(quicker: ColumnScan): void {
-  scan = quicker;
+export function setColumnScan(faster: ColumnScan): void {
+  scan = faster;
 }
 
 /**
@@ -41,7 +41,7 @@ export class PeakBudget {
     this.#end = performance.now() + milliseconds;
   }
 
-  get open(): boolean {
+  get hasTimeLeft(): boolean {
     this.exceeded ||= performance.now() > this.#end;
     return !this.exceeded;
   }
@@ -49,7 +49,7 @@ export class PeakBudget {
 
 /** The peaks of a block, computed lazily and cached in the block. */
 export function getBlockPeaks(block: SampleBlock): BlockPeaks {
-  block.peaks ??= findBlockPeaks(block.data);
+  block.peaks ??= computeBlockPeaks(block.data);
   return block.peaks;
 }
 
@@ -72,7 +72,7 @@ export function columnPeaks(
   while (end > first && columnStart(grid, end - 1) >= channel.length) end--;
   pairs.fill(Number.NaN, 0, first * 2);
   pairs.fill(Number.NaN, end * 2, columns * 2);
-  if (framesPerColumn < wideColumn) readNarrowColumns(channel, grid, first, end, pairs);
+  if (framesPerColumn < minWideColumnFrames) readNarrowColumns(channel, grid, first, end, pairs);
   else readWideColumns(channel, grid, first, end, pairs, budget);
   for (let i = first * 2; i < end * 2; i += 2) {
     if (pairs[i] > pairs[i + 1]) pairs.fill(Number.NaN, i, i + 2);
@@ -87,13 +87,13 @@ export function highestPeak(channels: readonly SampleChannel[], start: number, e
 }
 
 /** Computes the peaks of a block. Threads use it to send them along with the samples. */
-export function findBlockPeaks(data: Float32Array): BlockPeaks {
+export function computeBlockPeaks(data: Float32Array): BlockPeaks {
   const groups = Math.ceil(data.length / fineFrames);
   const fine = new Float32Array(groups * 2);
   scan({ samples: data, frame: 0 }, { start: 0, framesPerColumn: fineFrames }, 0, groups, fine);
   const coarse = new Float32Array(Math.ceil(groups / finePerCoarse) * 2);
   for (let group = 0; group < coarse.length / 2; group++) {
-    clear(coarse, group);
+    clearPair(coarse, group);
     widenByPairs(coarse, group, fine, group * finePerCoarse, Math.min(groups, (group + 1) * finePerCoarse));
   }
   return { fine, coarse };
@@ -130,11 +130,11 @@ function readWideColumns(
   for (let column = first; column < end; column++) {
     let from = Math.max(0, columnStart(grid, column));
     const to = Math.min(length, columnEnd(grid, column));
-    clear(pairs, column);
+    clearPair(pairs, column);
     while (from < to) {
       while (starts[index + 1] <= from) index++;
       const { block, offset } = pieces[index];
-      if (!block.peaks && budget && !budget.open) {
+      if (!block.peaks && budget && !budget.hasTimeLeft) {
         pairs.fill(Number.NaN, column * 2, column * 2 + 2);
         break;
       }
@@ -154,7 +154,7 @@ function widenByBlock(
   from: number,
   to: number,
 ): void {
-  if (to - from < wideColumn) {
+  if (to - from < minWideColumnFrames) {
     widenBySamples(pairs, column, block.data, from, to);
     return;
   }
@@ -200,7 +200,7 @@ function wouldWiden(pairs: Float32Array, column: number, groups: Float32Array, g
   return groups[group * 2] < pairs[column * 2] || groups[group * 2 + 1] > pairs[column * 2 + 1];
 }
 
-function clear(pairs: Float32Array, column: number): void {
+function clearPair(pairs: Float32Array, column: number): void {
   pairs[column * 2] = Number.POSITIVE_INFINITY;
   pairs[column * 2 + 1] = Number.NEGATIVE_INFINITY;
 }

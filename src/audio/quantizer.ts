@@ -10,7 +10,7 @@ export const ditherChoices: readonly { readonly id: Dither; readonly label: stri
 ];
 
 /** Samples that are closer than this to an integer count as exact. */
-const exactWithin = 1e-7;
+const exactTolerance = 1e-7;
 
 /** Larger errors, in steps, come from clipping and not from rounding, and are discarded. */
 const maxError = 4;
@@ -27,7 +27,7 @@ export class Quantizer {
   readonly min: number;
   readonly dither: Dither;
   /** The coefficients of error feedback, the latest error first. */
-  readonly #shares: readonly number[];
+  readonly #coefficients: readonly number[];
   /** The last errors of each channel. */
   readonly #errors: Float64Array;
   #seed: number;
@@ -44,7 +44,7 @@ export class Quantizer {
     this.min = -this.scale;
     // From 24 bits on, dither is far below the noise of any converter, and shaping it gains nothing.
     this.dither = dither === 'shaped' && bits >= 24 ? 'triangular' : dither;
-    this.#shares = this.dither === 'shaped' ? designShaping(rate) : new Array(shapingOrder).fill(0);
+    this.#coefficients = this.dither === 'shaped' ? designShaping(rate) : new Array(shapingOrder).fill(0);
     this.#errors = new Float64Array(shapingOrder * channels);
     this.#seed = seed >>> 0 || 1;
   }
@@ -63,45 +63,48 @@ export class Quantizer {
     const shaped = this.dither === 'shaped';
     const errors = this.#errors.subarray(shapingOrder * channel, shapingOrder * (channel + 1));
     let [first, second, third, fourth, fifth] = errors;
-    const [a, b, c, d, e] = this.#shares;
+    const [a, b, c, d, e] = this.#coefficients;
     let seed = this.#seed;
     for (let i = 0, at = offset; i < count; i++, at += stride) {
       const value = input[i] * scale || 0;
       // The same as `Math.round`, but four times as fast.
-      let step = Math.floor(value + 0.5);
+      let rounded = Math.floor(value + 0.5);
       // Samples that already have this bit depth stay unchanged, and reset the errors. Of finer samples, one in a few
       // hundred is an integer by chance: resetting the errors there would defeat the noise shaping.
-      if (isWhole(value) && (first === 0 || i + 1 === count || isWhole(input[i + 1] * scale || 0))) {
+      if (
+        isNearInteger(value) &&
+        (first === 0 || i + 1 === count || isNearInteger(input[i + 1] * scale || 0))
+      ) {
         first = second = third = fourth = fifth = 0;
       } else if (dithered) {
         seed ^= seed << 13;
         seed ^= seed >>> 17;
         seed ^= seed << 5;
-        const draw = seed >>> 0;
+        const random = seed >>> 0;
         seed ^= seed << 13;
         seed ^= seed >>> 17;
         seed ^= seed << 5;
-        const noise = (draw - (seed >>> 0)) / 2 ** 32;
+        const noise = (random - (seed >>> 0)) / 2 ** 32;
         if (!shaped) {
-          step = Math.floor(value + noise + 0.5);
+          rounded = Math.floor(value + noise + 0.5);
         } else {
-          const wanted = value + a * first + b * second + c * third + d * fourth + e * fifth;
-          step = Math.floor(wanted + noise + 0.5);
+          const target = value + a * first + b * second + c * third + d * fourth + e * fifth;
+          rounded = Math.floor(target + noise + 0.5);
           fifth = fourth;
           fourth = third;
           third = second;
           second = first;
           // Negated, so that the NaN of an infinite sample is discarded, too.
-          first = !(Math.abs(step - wanted) <= maxError) ? 0 : step - wanted;
+          first = !(Math.abs(rounded - target) <= maxError) ? 0 : rounded - target;
         }
       }
-      output[at] = Math.min(max, Math.max(min, step));
+      output[at] = Math.min(max, Math.max(min, rounded));
     }
     errors.set([first, second, third, fourth, fifth]);
     this.#seed = seed;
   }
 }
 
-function isWhole(value: number): boolean {
-  return Math.abs(value - Math.floor(value + 0.5)) < exactWithin;
+function isNearInteger(value: number): boolean {
+  return Math.abs(value - Math.floor(value + 0.5)) < exactTolerance;
 }

@@ -15,8 +15,8 @@ export async function resampleChannels(
 ): Promise<SampleChannel[]> {
   const resampled: SampleChannel[] = [];
   for (const channel of channels) {
-    const share = (done: number) => checkpoint((resampled.length + done) / channels.length);
-    resampled.push(await resampleChannel(channel, fromRate, toRate, share, settings));
+    const reportChannel = (done: number) => checkpoint((resampled.length + done) / channels.length);
+    resampled.push(await resampleChannel(channel, fromRate, toRate, reportChannel, settings));
   }
   return resampled;
 }
@@ -32,7 +32,7 @@ async function resampleChannel(
   // Each block gets its own buffer. Otherwise, one second that is kept of an hour would keep the whole hour in memory.
   const blocks: Float32Array[] = [];
   let length = 0;
-  const take = (converted: Float32Array) => {
+  const append = (converted: Float32Array) => {
     for (let done = 0; done < converted.length; ) {
       const filled = length % blockFrames;
       if (filled === 0) blocks.push(new Float32Array(Math.min(blockFrames, frames - length)));
@@ -49,10 +49,10 @@ async function resampleChannel(
   try {
     for (let start = 0; start < channel.length; start += blockFrames) {
       const end = Math.min(channel.length, start + blockFrames);
-      resampler.process(channel.toArray(start, end), take);
+      resampler.process(channel.toArray(start, end), append);
       await checkpoint(end / channel.length);
     }
-    resampler.flush(take);
+    resampler.flush(append);
   } finally {
     resampler.free();
   }

@@ -38,43 +38,43 @@ export async function convertSampleType(
   checkpoint: Checkpoint = () => {},
 ): Promise<AudioState> {
   const ratio = rate / state.sampleRate;
-  const recounts = count !== state.channels.length;
-  const rounds = bits < 32 && (ratio !== 1 || recounts || bits < (state.bitDepth ?? 32));
+  const changesChannelCount = count !== state.channels.length;
+  const requantizes = bits < 32 && (ratio !== 1 || changesChannelCount || bits < (state.bitDepth ?? 32));
   let channels = ratio === 1 ? state.channels : await resample(state.channels);
   let gain = 1;
-  if (rounds && count === 2 && needsDownmix(channels.length, count)) {
+  if (requantizes && count === 2 && needsDownmix(channels.length, count)) {
     // A downmix can exceed full scale, which integers can't represent.
     ({ channels } = await convertChannelCount({ channels }, count, checkpoint));
     gain = 1 / Math.max(1, highestPeak(channels, 0, channels[0].length));
   }
-  if (recounts || rounds) {
-    const round = rounds ? createRounder(bits, count, rate, dither) : null;
-    const old = channels;
-    const remake = (from: number, to: number) => {
-      const samples = old.map((channel) => channel.toArray(from, to));
+  if (changesChannelCount || requantizes) {
+    const requantize = requantizes ? createRequantizer(bits, count, rate, dither) : null;
+    const original = channels;
+    const convert = (from: number, to: number) => {
+      const samples = original.map((channel) => channel.toArray(from, to));
       if (gain < 1) for (const run of samples) for (let i = 0; i < run.length; i++) run[i] *= gain;
       const mixed = mixChannels(samples, count, mix);
-      if (round) mixed.forEach(round);
+      if (requantize) mixed.forEach(requantize);
       return mixed;
     };
-    channels = await makeChannels(count, old[0].length, remake, checkpoint);
+    channels = await makeChannels(count, original[0].length, convert, checkpoint);
   }
-  const scaled = (marker: Marker) => ({
+  const scaleMarker = (marker: Marker) => ({
     ...marker,
     start: Math.round(marker.start * ratio),
     duration: Math.round(marker.duration * ratio),
   });
-  const markers = ratio === 1 ? state.markers : state.markers.map(scaled);
+  const markers = ratio === 1 ? state.markers : state.markers.map(scaleMarker);
   const meta = moveTimeReference(state.meta, state.sampleRate, rate);
   return { ...state, sampleRate: rate, channels, markers, meta, bitDepth: bits };
 }
 
 /** Quantizes samples to a bit depth, and converts them back to floats. */
-function createRounder(bits: number, channels: number, rate: number, dither?: Dither) {
+function createRequantizer(bits: number, channels: number, rate: number, dither?: Dither) {
   const quantizer = new Quantizer(bits, channels, dither, { rate });
-  const steps = new Int32Array(blockFrames);
+  const integers = new Int32Array(blockFrames);
   return (samples: Float32Array, channel: number) => {
-    quantizer.convert(channel, samples, samples.length, steps);
-    for (let i = 0; i < samples.length; i++) samples[i] = steps[i] / quantizer.scale;
+    quantizer.convert(channel, samples, samples.length, integers);
+    for (let i = 0; i < samples.length; i++) samples[i] = integers[i] / quantizer.scale;
   };
 }

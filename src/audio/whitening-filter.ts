@@ -3,16 +3,21 @@
  * Levinson-Durbin recursion.
  */
 export function whiteningFilter(correlation: readonly number[]): number[] {
-  let shares: number[] = [];
-  let left = correlation[0];
+  let coefficients: number[] = [];
+  let errorPower = correlation[0];
   for (let order = 1; order < correlation.length; order++) {
-    const miss = shares.reduce(
-      (sum, share, i) => sum + share * correlation[order - 1 - i],
+    const error = coefficients.reduce(
+      (sum, coefficient, i) => sum + coefficient * correlation[order - 1 - i],
       correlation[order],
     );
-    const reflection = -miss / left;
-    shares = [...shares.map((share, i) => share + reflection * shares[shares.length - 1 - i]), reflection];
-    left *= 1 - reflection ** 2;
+    const reflection = -error / errorPower;
+    coefficients = [
+      ...coefficients.map(
+        (coefficient, i) => coefficient + reflection * coefficients[coefficients.length - 1 - i],
+      ),
+      reflection,
+    ];
+    errorPower *= 1 - reflection ** 2;
   }
-  return shares;
+  return coefficients;
 }

@@ -22,13 +22,13 @@ export function findZeroCrossing(
     const far = near + direction * (windowFrames - 1);
     const from = Math.max(1, Math.min(near, far));
     const to = Math.min(length, Math.max(near, far) + 1);
-    const found = channels.flatMap((channel) => crossingBetween(channel, from, to, direction) ?? []);
+    const found = channels.flatMap((channel) => findCrossingInRange(channel, from, to, direction) ?? []);
     if (found.length > 0) return direction > 0 ? Math.min(...found) : Math.max(...found);
   }
   return position;
 }
 
-function crossingBetween(channel: SampleChannel, from: number, to: number, direction: Direction) {
+function findCrossingInRange(channel: SampleChannel, from: number, to: number, direction: Direction) {
   const samples = channel.toArray(from - 1, to);
   const count = to - from;
   for (let step = 0; step < count; step++) {

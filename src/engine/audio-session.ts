@@ -10,21 +10,21 @@ let inputs = 0;
  * Lets an iPhone play although its silent switch is on. Has no effect while an input is open, since the system would
  * end or mute it.
  */
-export function playAloud(): void {
-  if (inputs === 0) setPurpose('playback');
+export function ignoreSilentSwitch(): void {
+  if (inputs === 0) setSessionType('playback');
 }
 
-/** Call it before an input is requested, and `forgetInput` once it is closed or was refused. */
-export function expectInput(): void {
+/** Call it before an input is requested, and `endInputSession` once it is closed or was refused. */
+export function beginInputSession(): void {
   inputs++;
-  setPurpose('auto');
+  setSessionType('auto');
 }
 
-export function forgetInput(): void {
+export function endInputSession(): void {
   inputs--;
 }
 
-function setPurpose(type: string): void {
+function setSessionType(type: string): void {
   const { audioSession } = navigator as Navigator & { audioSession?: AudioSession };
   if (audioSession) audioSession.type = type;
 }

@@ -5,7 +5,7 @@ export type ChannelMap = readonly [left: number, right: number];
 export const maxChannels = 32;
 
 /** Parses a channel map from the settings. Invalid channels get their default. */
-export function readChannelMap(value: unknown): ChannelMap {
+export function parseChannelMap(value: unknown): ChannelMap {
   const read = (side: 0 | 1): number => {
     const channel = Math.round(Number(Array.isArray(value) ? (value[side] ?? Number.NaN) : Number.NaN));
     return channel >= -1 && channel < maxChannels ? channel : side;
@@ -13,6 +13,6 @@ export function readChannelMap(value: unknown): ChannelMap {
   return [read(0), read(1)];
 }
 
-export function isStraight([left, right]: ChannelMap): boolean {
+export function isIdentityMap([left, right]: ChannelMap): boolean {
   return left === 0 && right === 1;
 }

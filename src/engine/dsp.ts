@@ -97,14 +97,14 @@ export class DspModule {
         return buffer.view().slice(size);
       },
       columns: (samples, hop, count, floorDb = -120) =>
-        this.borrow((keep) => {
+        this.withBuffers((keep) => {
           const source = keep(this.copyIn(samples));
           const out = keep(this.bytes(count * bins));
           x.spec_columns(handle, source.ptr, samples.length, hop, count, floorDb, out.ptr);
           return out.view().slice();
         }),
       average: (samples, hop, frames) =>
-        this.borrow((keep) => {
+        this.withBuffers((keep) => {
           const source = keep(this.copyIn(samples));
           x.spec_average(handle, source.ptr, samples.length, hop, frames, buffer.ptr + 4 * size);
           return buffer.view().slice(size);
@@ -127,13 +127,13 @@ export class DspModule {
     const converted = new Float32Array(outLength);
     const resampler = new StreamResampler(this, fromRate, toRate, { ...getResamplerSettings(), ...settings });
     let length = 0;
-    const take = (piece: Float32Array) => {
+    const append = (piece: Float32Array) => {
       converted.set(piece.subarray(0, outLength - length), length);
       length = Math.min(outLength, length + piece.length);
     };
     try {
-      resampler.process(samples, take);
-      resampler.flush(take);
+      resampler.process(samples, append);
+      resampler.flush(append);
     } finally {
       resampler.free();
     }
@@ -178,7 +178,7 @@ export class DspModule {
     const free = () => x.fx_free(effect);
     try {
       for (const { slot, values } of data) {
-        this.borrow((keep) => x.fx_data(effect, slot, keep(this.copyIn(values)).ptr, values.length));
+        this.withBuffers((keep) => x.fx_data(effect, slot, keep(this.copyIn(values)).ptr, values.length));
       }
     } catch (error) {
       free();
@@ -198,7 +198,7 @@ export class DspModule {
    * not finite.
    */
   stats(samples: Float32Array): number[] {
-    return this.borrow((keep) => {
+    return this.withBuffers((keep) => {
       const source = keep(this.copyIn(samples));
       const out = keep(this.floats(6));
       this.x.stats_block(source.ptr, samples.length, out.ptr);
@@ -208,7 +208,7 @@ export class DspModule {
 
   /** The peak of each block of `block` samples. The last one may be shorter. */
   peaks(samples: Float32Array, block: number): Float32Array<ArrayBuffer> {
-    return this.borrow((keep) => {
+    return this.withBuffers((keep) => {
       const source = keep(this.copyIn(samples));
       const out = keep(this.floats(Math.ceil(samples.length / block)));
       this.x.special_peaks(source.ptr, samples.length, block, out.ptr);
@@ -222,7 +222,7 @@ export class DspModule {
     { block = 8192, onProgress }: Pick<RunEffectOptions, 'block' | 'onProgress'> = {},
   ): void {
     const { length } = channels[0];
-    this.borrow((keep) => {
+    this.withBuffers((keep) => {
       const scratch = keep(this.floats(channels.length * block));
       for (let start = 0; start < length; start += block) {
         const frames = Math.min(block, length - start);
@@ -244,7 +244,7 @@ export class DspModule {
   }
 
   /** Frees all buffers passed to `keep` when `work` ends or throws. */
-  borrow<Result>(
+  withBuffers<Result>(
     work: (keep: <Buffer extends DspBuffer<unknown>>(buffer: Buffer) => Buffer) => Result,
   ): Result {
     const kept: DspBuffer<unknown>[] = [];

@@ -1,8 +1,8 @@
 import { UserError } from '../core/command';
 import { Emitter } from '../core/emitter';
 import type { FrameRange } from '../core/frame-range';
-import { playAloud } from './audio-session';
-import { readChannelMap } from './channel-map';
+import { ignoreSilentSwitch } from './audio-session';
+import { parseChannelMap } from './channel-map';
 import type { AudioInput } from './input';
 import { bestInputRate } from './input-latency';
 import { type DeviceRequest, InputPort } from './input-port';
@@ -93,7 +93,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   readonly #output = new OutputPort({
     opened: (rate) => this.#initMixer(rate),
     closing: () => {
-      this.#protectRecording();
+      this.#assertNotRecording();
       if (!this.input) return;
       this.closeInput();
       this.emit('input-ended');
@@ -127,7 +127,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   #starts = 0;
   #tapUsers = 0;
   /** Whether the user was told that there is no output. */
-  #knowsMissingOutput = false;
+  #hasReportedMissingOutput = false;
 
   constructor() {
     super();
@@ -208,18 +208,18 @@ export class AudioEngine extends Emitter<EngineEvents> {
    * replaces it.
    */
   async play({ from = 0, to = null, loop = null, skip = null }: PlayRange = {}): Promise<void> {
-    const path = { to: to && Math.round(to), loop: wholeRange(loop), skip: wholeRange(skip) };
-    const first = frameOnPath(path, Math.max(0, Math.round(from)));
+    const path = { to: to && Math.round(to), loop: roundRange(loop), skip: roundRange(skip) };
+    const firstFrame = frameOnPath(path, Math.max(0, Math.round(from)));
     const rate = this.#graphRate;
     if (!this.#input.recording) this.#output.closeIfLost();
-    if (!this.#output.runsAt(rate)) this.#protectRecording();
+    if (!this.#output.runsAt(rate)) this.#assertNotRecording();
     if (!this.playing && !this.input) this.#output.applyLatencyHint();
     const start = ++this.#starts;
     this.#output.ignoreUnderruns();
-    this.#playhead.reset({ frame: first, time: this.#output.now });
+    this.#playhead.reset({ frame: firstFrame, time: this.#output.now });
     this.#playhead.path = path;
     this.#setState('playing');
-    playAloud();
+    ignoreSilentSwitch();
     try {
       await this.#output.ensure(rate);
       if (this.#output.lacksEffects) await this.#loadEffects();
@@ -238,9 +238,9 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Tells the user once when there is no output. */
   async #reportMissingOutput(): Promise<void> {
     const isSilent = await this.#output.lacksDevice();
-    if (isSilent && !this.#knowsMissingOutput)
+    if (isSilent && !this.#hasReportedMissingOutput)
       this.emit('notice', 'Nothing can be heard: this device has no sound output.');
-    this.#knowsMissingOutput = isSilent;
+    this.#hasReportedMissingOutput = isSilent;
   }
 
   /** Returns the frame where playback stopped. */
@@ -261,13 +261,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   setLoop(loop: FrameRange | null): void {
-    this.#changePath({ ...this.#playhead.path, loop: wholeRange(loop) });
-    this.#output.post({ type: 'loop', loop: wholeRange(loop) });
+    this.#changePath({ ...this.#playhead.path, loop: roundRange(loop) });
+    this.#output.post({ type: 'loop', loop: roundRange(loop) });
   }
 
   setSkip(skip: FrameRange | null): void {
-    this.#changePath({ ...this.#playhead.path, skip: wholeRange(skip) });
-    this.#output.post({ type: 'skip', skip: wholeRange(skip) });
+    this.#changePath({ ...this.#playhead.path, skip: roundRange(skip) });
+    this.#output.post({ type: 'skip', skip: roundRange(skip) });
   }
 
   /** Moves the end of playback. If playback is past it, it ends at once. */
@@ -320,7 +320,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Applies to the next input that is opened. */
   setInputMap(map: unknown): void {
-    this.#input.map = readChannelMap(map);
+    this.#input.map = parseChannelMap(map);
   }
 
   /** The sample rate of the graph. */
@@ -329,7 +329,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** Throws during a recording: a new output stream would close the input. */
-  #protectRecording(): void {
+  #assertNotRecording(): void {
     if (!this.#input.recording) return;
     throw new UserError('Recording goes on. Audio with another sample rate can be played when it has ended.');
   }
@@ -348,8 +348,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   /** Retries to load the effects, which failed when the output was opened. */
   async #loadEffects(): Promise<void> {
     await this.#output.loadEffects();
-    const isHeard = effectsOf(packGraph(this.#streamer.graph)).some(({ enabled }) => enabled);
-    if (!this.#output.lacksEffects || !isHeard) return;
+    const hasEffects = effectsOf(packGraph(this.#streamer.graph)).some(({ enabled }) => enabled);
+    if (!this.#output.lacksEffects || !hasEffects) return;
     const message = 'Effects could not be loaded, and playback goes without them. The next Play tries again.';
     this.emit('notice', message);
   }
@@ -372,7 +372,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Sends a command that starts playback at a frame, after the audio that it needs first. */
   #start(frame: number, command: MixerCommand): void {
-    this.#streamer.sendFirst(frame);
+    this.#streamer.sendInitialAudio(frame);
     this.#output.post(command);
     this.#stream(frame);
   }
@@ -451,6 +451,6 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 }
 
-function wholeRange(range: FrameRange | null): FrameRange | null {
+function roundRange(range: FrameRange | null): FrameRange | null {
   return range && { start: Math.round(range.start), end: Math.round(range.end) };
 }

@@ -6,21 +6,31 @@ interface InputTraits {
   /** Whether a disconnected input is buffered, and stays delayed by as much afterwards. */
   readonly buffersDisconnected: boolean;
   /** The input latency in seconds, for tracks that don't report it. */
-  readonly seconds: number;
+  readonly defaultLatency: number;
   /** The additional round-trip latency in seconds if the sample rates of stream and device differ. */
-  readonly conversion: number;
+  readonly conversionLatency: number;
   /** Whether the speed of the input fluctuates if the sample rates differ: by up to 2 % on a busy machine. */
-  readonly fluctuates: boolean;
+  readonly hasUnstableSpeed: boolean;
 }
 
 const firefox: InputTraits = {
   buffersDisconnected: false,
-  seconds: 0.022,
-  conversion: 0.06,
-  fluctuates: true,
+  defaultLatency: 0.022,
+  conversionLatency: 0.06,
+  hasUnstableSpeed: true,
 };
-const chromium: InputTraits = { buffersDisconnected: true, seconds: 0, conversion: 0.019, fluctuates: false };
-const others: InputTraits = { buffersDisconnected: true, seconds: 0, conversion: 0, fluctuates: false };
+const chromium: InputTraits = {
+  buffersDisconnected: true,
+  defaultLatency: 0,
+  conversionLatency: 0.019,
+  hasUnstableSpeed: false,
+};
+const others: InputTraits = {
+  buffersDisconnected: true,
+  defaultLatency: 0,
+  conversionLatency: 0,
+  hasUnstableSpeed: false,
+};
 
 function findInputTraits(): InputTraits {
   const { userAgent } = navigator;
@@ -33,21 +43,26 @@ export function buffersDisconnectedInput(): boolean {
   return findInputTraits().buffersDisconnected;
 }
 
-/** The best sample rate for a stream that only records. `wanted` is that of the graph. */
-export function bestInputRate(wanted: number): number {
-  return findInputTraits().fluctuates ? findDeviceRate() : wanted;
+/** The best sample rate for a stream that only records. */
+export function bestInputRate(graphRate: number): number {
+  return findInputTraits().hasUnstableSpeed ? findDeviceRate() : graphRate;
 }
 
 /** The latency of an input, in seconds. */
 export const inputLatency = memoize(({ stream, src: { context } }: AudioInput) => {
-  const { seconds, conversion } = findInputTraits();
-  const { latency = seconds } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as { latency?: number };
-  return latency + (conversion > 0 && context.sampleRate !== findDeviceRate(context) ? conversion : 0);
+  const { defaultLatency, conversionLatency } = findInputTraits();
+  const { latency = defaultLatency } = (stream.getAudioTracks()[0]?.getSettings() ?? {}) as {
+    latency?: number;
+  };
+  return (
+    latency +
+    (conversionLatency > 0 && context.sampleRate !== findDeviceRate(context) ? conversionLatency : 0)
+  );
 });
 
 /** Finds the sample rate of the device by opening another stream to it, which runs at that rate by default. */
 function findDeviceRate(context?: BaseAudioContext & { sinkId?: string }): number {
-  const own = new AudioContext({ sinkId: context?.sinkId } as AudioContextOptions);
-  own.close().catch(() => undefined);
-  return own.sampleRate;
+  const probe = new AudioContext({ sinkId: context?.sinkId } as AudioContextOptions);
+  probe.close().catch(() => undefined);
+  return probe.sampleRate;
 }

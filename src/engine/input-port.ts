@@ -8,9 +8,9 @@ import { createTrackReader, type TrackReader } from './track-reader';
 /** The length of the jitter buffer: several blocks of a device, and less than browsers buffer. */
 const jitterBufferMs = 30;
 /** A timeout for devices that start slowly or never deliver anything. */
-const maxSilenceMs = 1000;
+const counterTimeoutMs = 1000;
 /** A timeout for the first input. Wireless headsets have to switch to their microphone. */
-const maxStartMs = 3000;
+const firstInputTimeoutMs = 3000;
 
 export interface DeviceRequest {
   /** Default: the system's. */
@@ -67,7 +67,10 @@ export class InputPort {
       this.close();
       this.#listener.lost();
     };
-    await Promise.all([this.#fillJitterBuffer(input), Promise.race([this.reader?.ready, pause(maxStartMs)])]);
+    await Promise.all([
+      this.#fillJitterBuffer(input),
+      Promise.race([this.reader?.ready, sleep(firstInputTimeoutMs)]),
+    ]);
     return input;
   }
 
@@ -102,12 +105,12 @@ export class InputPort {
     };
     await nextChange(() => input.src.context.currentTime);
     await nextChange(() => track.stats?.deliveredFrames);
-    await pause(jitterBufferMs);
+    await sleep(jitterBufferMs);
     if (buffersDisconnectedInput()) input.src.disconnect();
-    else await Promise.race([input.arrival, pause(maxStartMs)]);
-    await pause(jitterBufferMs);
+    else await Promise.race([input.arrival, sleep(firstInputTimeoutMs)]);
+    await sleep(jitterBufferMs);
     if (this.input !== input) throw cancellation();
-    input.src.connect(input.socket);
+    input.src.connect(input.captureInput);
   }
 
   #post(command: CaptureCommand): void {
@@ -118,10 +121,10 @@ export class InputPort {
 /** Resolves when a counter has changed, if there is one, or after a timeout. */
 async function nextChange(read: () => number | undefined): Promise<void> {
   const before = read();
-  const end = performance.now() + maxSilenceMs;
-  while (before !== undefined && read() === before && performance.now() < end) await pause(1);
+  const end = performance.now() + counterTimeoutMs;
+  while (before !== undefined && read() === before && performance.now() < end) await sleep(1);
 }
 
-function pause(milliseconds: number): Promise<void> {
+function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

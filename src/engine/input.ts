@@ -1,5 +1,5 @@
-import { expectInput, forgetInput } from './audio-session';
-import { type ChannelMap, isStraight, maxChannels } from './channel-map';
+import { beginInputSession, endInputSession } from './audio-session';
+import { type ChannelMap, isIdentityMap, maxChannels } from './channel-map';
 import { type CaptureReport, captureName } from './threads/capture-messages';
 
 /** An open audio input. */
@@ -10,7 +10,7 @@ export interface AudioInput {
   /** The recorded channels. Connect it to the output for input monitoring. */
   readonly recorded: AudioNode;
   /** The node that `src` feeds, on the way to the capture. */
-  readonly socket: AudioNode;
+  readonly captureInput: AudioNode;
   readonly node: AudioWorkletNode;
   readonly channels: number;
   /** Resolves when the first input has arrived. */
@@ -22,7 +22,7 @@ export interface AudioInput {
  * `closeStream`.
  */
 export async function requestInput(deviceId?: string): Promise<MediaStream> {
-  expectInput();
+  beginInputSession();
   try {
     return await navigator.mediaDevices.getUserMedia({
       audio: {
@@ -36,10 +36,10 @@ export async function requestInput(deviceId?: string): Promise<MediaStream> {
       },
     });
   } catch (error) {
-    forgetInput();
+    endInputSession();
     // WebKit reports unmet constraints if there is no input at all.
-    const isNone = !deviceId && (error as DOMException).name === 'OverconstrainedError';
-    throw isNone ? new DOMException('There is no audio input.', 'NotFoundError') : error;
+    const lacksInput = !deviceId && (error as DOMException).name === 'OverconstrainedError';
+    throw lacksInput ? new DOMException('There is no audio input.', 'NotFoundError') : error;
   }
 }
 
@@ -49,7 +49,7 @@ export function closeStream(stream: MediaStream): void {
     track.onended = null;
     track.stop();
   }
-  forgetInput();
+  endInputSession();
 }
 
 /** Connects an input to a new capture, which reports to `receive`. */
@@ -68,9 +68,9 @@ export function connectInput(
       receive(data);
     };
   });
-  if (isStraight(map) && deviceChannels <= 2) {
+  if (isIdentityMap(map) && deviceChannels <= 2) {
     src.connect(node);
-    return { stream, src, recorded: src, socket: node, node, channels: deviceChannels, arrival };
+    return { stream, src, recorded: src, captureInput: node, node, channels: deviceChannels, arrival };
   }
   const available = Math.max(deviceChannels, ...map.map((channel) => channel + 1));
   const splitter = context.createChannelSplitter(available);
@@ -80,5 +80,5 @@ export function connectInput(
   });
   src.connect(splitter);
   merger.connect(node);
-  return { stream, src, recorded: merger, socket: splitter, node, channels: 2, arrival };
+  return { stream, src, recorded: merger, captureInput: splitter, node, channels: 2, arrival };
 }

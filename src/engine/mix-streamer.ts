@@ -11,9 +11,9 @@ import { SourceStreamer } from './source-streamer';
 const secondsBehind = 1;
 const maxSecondsAhead = 4;
 const minSecondsAhead = 2;
-const trackSecondsAhead = 64;
+const totalSecondsAhead = 64;
 /** The audio that is sent before the command to play, in seconds. */
-const secondsAtOnce = 0.5;
+const initialSeconds = 0.5;
 /** The time for which the mixer keeps the audio of the previous graph, to crossfade. */
 const fadeMs = 100;
 
@@ -24,7 +24,7 @@ export class MixStreamer {
   #sources: SourceMap = new Map();
   #sourceStreamer: SourceStreamer;
   #sender = new GraphSender();
-  #changed = 0;
+  #graphChangedAt = 0;
 
   constructor(output: OutputPort) {
     this.#output = output;
@@ -36,8 +36,8 @@ export class MixStreamer {
   setGraph(graph: MixGraph, sources: SourceMap, position: number | null): void {
     this.graph = graph;
     this.#sources = sources;
-    this.#changed = performance.now();
-    if (position !== null) this.sendFirst(position);
+    this.#graphChangedAt = performance.now();
+    if (position !== null) this.sendInitialAudio(position);
     this.#sendGraph();
   }
 
@@ -49,9 +49,9 @@ export class MixStreamer {
   }
 
   /** Sends the audio that is needed first for playback from a frame. */
-  sendFirst(frame: number): void {
+  sendInitialAudio(frame: number): void {
     if (!this.#output.isOpen) return;
-    const end = frame + secondsAtOnce * this.#output.rate;
+    const end = frame + initialSeconds * this.#output.rate;
     this.#sourceStreamer.send(packGraph(this.graph).tracks, this.#sources, { start: frame, end });
   }
 
@@ -60,14 +60,14 @@ export class MixStreamer {
     if (!this.#output.isOpen) return;
     const { tracks } = packGraph(this.graph);
     const rate = this.graph.rate ?? this.#output.rate;
-    const seconds = Math.min(maxSecondsAhead, Math.max(minSecondsAhead, trackSecondsAhead / tracks.length));
+    const seconds = Math.min(maxSecondsAhead, Math.max(minSecondsAhead, totalSecondsAhead / tracks.length));
     const ahead = seconds * rate;
     const jumps = [nonEmptyRange(loop)?.start, nonEmptyRange(skip)?.end];
     const windows = [
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
     ];
-    if (performance.now() - this.#changed > fadeMs) this.#sourceStreamer.evict(tracks, windows);
+    if (performance.now() - this.#graphChangedAt > fadeMs) this.#sourceStreamer.evict(tracks, windows);
     this.#sourceStreamer.stream(tracks, this.#sources, windows);
   }
 
@@ -82,7 +82,7 @@ export class MixStreamer {
 
   #sendGraph(): void {
     if (!this.#output.isOpen) return;
-    const { change, moving } = this.#sender.diff(this.graph);
-    this.#output.post({ type: 'graph', change }, moving);
+    const { change, buffers } = this.#sender.diff(this.graph);
+    this.#output.post({ type: 'graph', change }, buffers);
   }
 }

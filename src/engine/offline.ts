@@ -58,8 +58,8 @@ export async function renderGraph(
   // Effects have state. Without them, rendering can begin anywhere.
   const starts = partStarts(start, end, onData && !hasEffects ? processors : 1);
   const done = starts.map(() => 0);
-  const failing = new AbortController();
-  const ending = AbortSignal.any(signal ? [signal, failing.signal] : [failing.signal]);
+  const failed = new AbortController();
+  const anySignal = AbortSignal.any(signal ? [signal, failed.signal] : [failed.signal]);
   const render = (from: number, index: number) => {
     const span = { start: from, end: starts[index + 1] ?? end, preRoll };
     const onPart = async (part: RenderProtocol['part']) => {
@@ -73,13 +73,13 @@ export async function renderGraph(
       return undefined;
     };
     const request = { graph: packed, ...span, inBlocks: Boolean(onData), module };
-    return threads.run(request, { signal: ending, failure: 'Rendering failed', onPart });
+    return threads.run(request, { signal: anySignal, failure: 'Rendering failed', onPart });
   };
   try {
     const [mix] = await Promise.all(starts.map(render));
     return mix;
   } catch (error) {
-    failing.abort();
+    failed.abort();
     throw error;
   }
 }
@@ -104,8 +104,8 @@ function copyChunks(
   sources: SourceMap,
   { chunks, used }: Extract<RenderProtocol['part'], { type: 'need' }>,
 ): RenderProtocol['answer'] {
-  const cut = chunks.map(
+  const copied = chunks.map(
     ({ key, index }, i) => copyChunk(key, sources.get(key) ?? [], index, used[i]).channels,
   );
-  return transfer(cut, cut.flat());
+  return transfer(copied, copied.flat());
 }

@@ -1,4 +1,4 @@
-import { type ChannelMap, readChannelMap } from './channel-map';
+import { type ChannelMap, parseChannelMap } from './channel-map';
 import { compileDspModule } from './dsp';
 import { lacksOutput } from './missing-output';
 import { latencyHints, Output } from './output';
@@ -57,7 +57,7 @@ export class OutputPort {
   #map: ChannelMap = [0, 1];
   /** The total length of underruns at the last check, in seconds, and the time of that check. */
   #underrunSeconds: number | null = null;
-  #checked = 0;
+  #underrunsCheckedAt = 0;
   readonly #listener: OutputListener;
 
   constructor(listener: OutputListener) {
@@ -183,7 +183,7 @@ export class OutputPort {
   }
 
   setMap(map: unknown): void {
-    this.#map = readChannelMap(map);
+    this.#map = parseChannelMap(map);
     this.#output?.route(this.#map);
   }
 
@@ -198,14 +198,14 @@ export class OutputPort {
   /** Ignores all underruns until now. */
   ignoreUnderruns(): void {
     this.#underrunSeconds = null;
-    this.#checked = 0;
+    this.#underrunsCheckedAt = 0;
   }
 
   /** The length of underruns since the last check, in seconds, as far as the browser reports them. */
   newUnderrunSeconds(): number {
     const now = performance.now();
-    if (now - this.#checked < checkMs) return 0;
-    this.#checked = now;
+    if (now - this.#underrunsCheckedAt < checkMs) return 0;
+    this.#underrunsCheckedAt = now;
     const lost = this.#output?.underrunSeconds ?? 0;
     const missed = lost - (this.#underrunSeconds ?? lost);
     this.#underrunSeconds = lost;

@@ -1,15 +1,15 @@
-import { type ChannelMap, isStraight } from './channel-map';
+import { type ChannelMap, isIdentityMap } from './channel-map';
 import { compileDspModule } from './dsp';
 import { PreloadedScript } from './preloaded-script';
 import captureUrl from './threads/capture-processor?worker&url';
 import { mixerName } from './threads/mixer-messages';
 import mixerUrl from './threads/mixer-processor?worker&url';
 
-const processors = [mixerUrl, captureUrl].map((url) => new PreloadedScript(url));
+const processorScripts = [mixerUrl, captureUrl].map((url) => new PreloadedScript(url));
 
 /** Preloads the scripts of the output and the DSP module, in case the server is gone later. */
 export function preloadEngine(): void {
-  const loading = [...processors.map((script) => script.load()), compileDspModule()];
+  const loading = [...processorScripts.map((script) => script.load()), compileDspModule()];
   // Errors are reported when a file is needed and loading it fails again.
   for (const file of loading) file.catch(() => undefined);
 }
@@ -52,7 +52,7 @@ export class Output {
     context.resume().catch(() => undefined);
     try {
       await Promise.all(
-        processors.map(async (script) => context.audioWorklet.addModule(await script.load())),
+        processorScripts.map(async (script) => context.audioWorklet.addModule(await script.load())),
       );
       return new Output(context, rate, latencyHint);
     } catch (error) {
@@ -99,8 +99,8 @@ export class Output {
     this.#route = [];
     const available = Math.max(2, destination.maxChannelCount);
     const channels = Math.min(available, Math.max(2, ...map.map((channel) => channel + 1)));
-    openChannels(destination, channels);
-    if (isStraight(map)) {
+    setChannelCount(destination, channels);
+    if (isIdentityMap(map)) {
       mixer.connect(destination);
       return;
     }
@@ -152,7 +152,7 @@ function openContext(sampleRate: number, latencyHint: AudioContextLatencyCategor
 }
 
 /** Devices with one channel refuse two, and downmix by themselves. */
-function openChannels(destination: AudioDestinationNode, channels: number): void {
+function setChannelCount(destination: AudioDestinationNode, channels: number): void {
   try {
     destination.channelCount = channels;
     destination.channelCountMode = 'explicit';

@@ -46,8 +46,8 @@ export class Playhead {
    */
   at(time: number, rate: number): number {
     const { frame } = this.last;
-    const straight = frame + (time - this.last.time) * rate;
-    const at = this.#jumped ? straight : Math.max(this.#origin, straight);
+    const extrapolated = frame + (time - this.last.time) * rate;
+    const at = this.#jumped ? extrapolated : Math.max(this.#origin, extrapolated);
     const loop = nonEmptyRange(this.path.loop);
     if (loop) {
       const wrapped = at >= loop.end || (this.#jumped && at < loop.start);

@@ -24,7 +24,7 @@ export class RateConverter {
 
   /** Resamples a block of at most 65536 frames. The result is valid until the next call. */
   process(channels: readonly Float32Array[]): Float32Array[] {
-    return this.#collect((resampler, channel, take) => resampler.process(channels[channel], take));
+    return this.#collect((resampler, channel, onOutput) => resampler.process(channels[channel], onOutput));
   }
 
   /** Changes the rate of the input by at most some thousandths. */
@@ -34,7 +34,7 @@ export class RateConverter {
 
   /** Returns the rest of the output after the end of the input. */
   flush(): Float32Array[] {
-    return this.#collect((resampler, _, take) => resampler.flush(take));
+    return this.#collect((resampler, _, onOutput) => resampler.flush(onOutput));
   }
 
   free(): void {

@@ -14,15 +14,15 @@ import type { MixerCommand } from './threads/mixer-messages';
  * The number of chunks that are sent or dropped at a time. Many tracks need their next chunk at the same moment, but
  * each message costs the audio thread time.
  */
-const chunksAtOnce = 8;
+const chunksPerCall = 8;
 /** The number of chunks whose arrays are kept for reuse. */
-const maxSpare = 128;
+const maxPooledChunks = 128;
 
 /** Streams source audio to the mixer: sends the chunks that it is about to play, and drops the others. */
 export class SourceStreamer {
   readonly #post: (command: MixerCommand, transfer?: Transferable[]) => void;
   /** The chunks that the mixer holds, by source. */
-  readonly #held = new Map<string, Set<number>>();
+  readonly #sent = new Map<string, Set<number>>();
   /** The arrays of dropped chunks. Allocating costs more than copying, and blocks the page and the audio thread. */
   readonly #pool: SourceChunk['channels'][] = [];
 
@@ -33,48 +33,51 @@ export class SourceStreamer {
   /** Sends all missing chunks that tracks play within a window. */
   send(tracks: readonly PackedTrack[], sources: SourceMap, { start, end }: FrameRange): void {
     visitChunks(tracks, start, end, (key, index) => {
-      if (!this.#held.get(key)?.has(index)) this.#sendChunk(key, index, sources);
+      if (!this.#sent.get(key)?.has(index)) this.#sendChunk(key, index, sources);
     });
   }
 
   /** Sends some missing chunks that tracks play within the windows, the most urgent first. */
   stream(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
-    const missing = new Map<string, { key: string; index: number; wait: number }>();
+    const missing = new Map<string, { key: string; index: number; framesUntilNeeded: number }>();
     for (const { start, end } of windows) {
       visitChunks(tracks, start, end, (key, index, frame) => {
-        if (this.#held.get(key)?.has(index)) return;
+        if (this.#sent.get(key)?.has(index)) return;
         const name = `${key}#${index}`;
-        const wait = Math.min(frame - start, missing.get(name)?.wait ?? Number.POSITIVE_INFINITY);
-        missing.set(name, { key, index, wait });
+        const framesUntilNeeded = Math.min(
+          frame - start,
+          missing.get(name)?.framesUntilNeeded ?? Number.POSITIVE_INFINITY,
+        );
+        missing.set(name, { key, index, framesUntilNeeded });
       });
     }
-    const inOrder = [...missing.values()].sort((a, b) => a.wait - b.wait);
-    for (const { key, index } of inOrder.slice(0, chunksAtOnce)) this.#sendChunk(key, index, sources);
+    const inOrder = [...missing.values()].sort((a, b) => a.framesUntilNeeded - b.framesUntilNeeded);
+    for (const { key, index } of inOrder.slice(0, chunksPerCall)) this.#sendChunk(key, index, sources);
   }
 
   /** Drops some chunks that no track plays within the windows. */
   evict(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
-    const wanted = new Map([...this.#held.keys()].map((key) => [key, new Set<number>()]));
+    const needed = new Map([...this.#sent.keys()].map((key) => [key, new Set<number>()]));
     for (const { start, end } of windows) {
-      visitChunks(tracks, start, end, (key, index) => wanted.get(key)?.add(index));
+      visitChunks(tracks, start, end, (key, index) => needed.get(key)?.add(index));
     }
-    let left = chunksAtOnce;
-    for (const [key, held] of this.#held) {
-      for (const index of held) {
+    let left = chunksPerCall;
+    for (const [key, sent] of this.#sent) {
+      for (const index of sent) {
         if (left === 0) return;
-        if (wanted.get(key)!.has(index)) continue;
-        held.delete(index);
+        if (needed.get(key)!.has(index)) continue;
+        sent.delete(index);
         this.#post({ type: 'drop', key, index });
         left--;
       }
-      if (held.size === 0) this.#held.delete(key);
+      if (sent.size === 0) this.#sent.delete(key);
     }
   }
 
   /** Takes back the arrays of a dropped chunk. */
   reuse(channels: SourceChunk['channels']): void {
-    const whole = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
-    if (whole && this.#pool.length < maxSpare) this.#pool.push(channels);
+    const isFullLength = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
+    if (isFullLength && this.#pool.length < maxPooledChunks) this.#pool.push(channels);
   }
 
   #sendChunk(key: string, index: number, sources: SourceMap): void {
@@ -82,8 +85,8 @@ export class SourceStreamer {
     if (!source) return;
     const chunk = copyChunk(key, source, index, this.#pool.pop());
     this.#post({ type: 'chunk', ...chunk }, buffersOf(chunk.channels));
-    let held = this.#held.get(key);
-    if (!held) this.#held.set(key, (held = new Set()));
-    held.add(index);
+    let sent = this.#sent.get(key);
+    if (!sent) this.#sent.set(key, (sent = new Set()));
+    sent.add(index);
   }
 }

@@ -3,11 +3,11 @@ import type { ResamplerSettings } from './resampler-settings';
 
 /** The input per call, and the output beyond its expected length, in frames. */
 const pieceFrames = 65536;
-const spareFrames = 1024;
+const outputMarginFrames = 1024;
 
-/** A streaming resampler for one channel. `take` receives the output in an array that is valid until it returns. */
+/** A streaming resampler for one channel. `onOutput` receives the output in an array that is valid until it returns. */
 export class StreamResampler {
-  private readonly room: number;
+  private readonly outputCapacity: number;
   /** The input of a call, followed by its output. */
   private readonly buffer: DspBuffer<Float32Array>;
   private readonly out: number;
@@ -19,18 +19,22 @@ export class StreamResampler {
     toRate: number,
     { quality, filter }: ResamplerSettings,
   ) {
-    this.room = Math.ceil((pieceFrames * toRate) / fromRate) + spareFrames;
-    this.buffer = dsp.floats(pieceFrames + this.room);
+    this.outputCapacity = Math.ceil((pieceFrames * toRate) / fromRate) + outputMarginFrames;
+    this.buffer = dsp.floats(pieceFrames + this.outputCapacity);
     this.out = this.buffer.ptr + 4 * pieceFrames;
     this.handle = dsp.x.rs_new_q(fromRate, toRate, quality, filter ? 1 : 0);
   }
 
-  process(samples: Float32Array, take: (converted: Float32Array) => void): void {
+  process(samples: Float32Array, onOutput: (converted: Float32Array) => void): void {
     for (let start = 0; start < samples.length; start += pieceFrames) {
       const piece = samples.subarray(start, start + pieceFrames);
       this.buffer.view().set(piece);
       const { x } = this.dsp;
-      take(this.written(x.rs_process(this.handle, this.buffer.ptr, piece.length, this.out, this.room)));
+      onOutput(
+        this.outputView(
+          x.rs_process(this.handle, this.buffer.ptr, piece.length, this.out, this.outputCapacity),
+        ),
+      );
     }
   }
 
@@ -40,8 +44,8 @@ export class StreamResampler {
   }
 
   /** Ends the input. The total output is then round(length * to / from) samples long. */
-  flush(take: (converted: Float32Array) => void): void {
-    take(this.written(this.dsp.x.rs_flush(this.handle, this.out, this.room)));
+  flush(onOutput: (converted: Float32Array) => void): void {
+    onOutput(this.outputView(this.dsp.x.rs_flush(this.handle, this.out, this.outputCapacity)));
   }
 
   free(): void {
@@ -49,7 +53,7 @@ export class StreamResampler {
     this.buffer.free();
   }
 
-  private written(count: number): Float32Array {
+  private outputView(count: number): Float32Array {
     return this.buffer.view().subarray(pieceFrames, pieceFrames + count);
   }
 }

@@ -3,21 +3,21 @@ import type { CaptureReport } from './threads/capture-messages';
 import type { TrackCommand } from './threads/track-messages';
 import TrackWorker from './threads/track-worker?worker&inline';
 
-/** So far only Chromium lets a page read sound from a track. */
+/** The MediaStreamTrackProcessor API, which only Chromium has so far. */
 type TrackProcessor = new (init: {
   track: MediaStreamTrack;
   maxBufferSize: number;
 }) => { readonly readable: ReadableStream<AudioData> };
 
 /** The length of the queue in blocks: the most that browsers allow, which is some minutes. */
-const maxQueued = 65_535;
+const maxQueuedBlocks = 65_535;
 
 /**
- * Records an input without the audio context, which runs by the clock of the output device. That of a microphone drifts
- * away from it, so that every few minutes browsers have to insert silence or to drop samples.
+ * Records an input without the audio context. That runs by the clock of the output device, from which the clock of a
+ * microphone drifts, so that browsers insert silence or drop samples every few minutes.
  */
 export interface TrackReader {
-  /** Frames a second. */
+  /** The sample rate. */
   readonly rate: number;
   /** Resolves when it can record. */
   readonly ready: Promise<void>;
@@ -25,7 +25,7 @@ export interface TrackReader {
   record(on: boolean): void;
 }
 
-/** Null where the browser can't. */
+/** Null: the browser doesn't support it. */
 export function createTrackReader(
   stream: MediaStream,
   map: ChannelMap,
@@ -46,7 +46,7 @@ export function createTrackReader(
   });
   const post = (command: TrackCommand, transfer: Transferable[] = []) =>
     worker.postMessage(command, transfer);
-  const { readable } = new Processor({ track, maxBufferSize: maxQueued });
+  const { readable } = new Processor({ track, maxBufferSize: maxQueuedBlocks });
   post({ type: 'read', readable, map }, [readable]);
   return { rate, ready, record: (on) => post({ type: 'record', on }) };
 }

@@ -1,6 +1,6 @@
 import { audioCommand } from '../audio/audio-command';
 import { AudioDocument } from '../audio/audio-document';
-import { bringMarkers } from '../audio/clipboard';
+import { insertMarkersFrom } from '../audio/clipboard';
 import { conformClip } from '../audio/conform-rate';
 import { insertAt } from '../audio/edits';
 import type { App } from '../core/app';
@@ -67,7 +67,7 @@ async function appendAndClose(
     const clip = await conformClip(source.state, target);
     if (!clip) return;
     const appended = insertAt(target.state, target.length, clip);
-    if (await target.apply('Append', bringMarkers(appended, source.state, target.length))) {
+    if (await target.apply('Append', insertMarkersFrom(appended, source.state, target.length))) {
       app.setStatus(`Appended ${source.name} to ${target.name}`);
     }
   } finally {

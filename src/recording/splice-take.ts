@@ -1,5 +1,5 @@
 import { fitChannels } from '../audio/channels';
-import { type ChannelMask, crossfade, editChannels, insertAt, lengthenTo } from '../audio/edits';
+import { type ChannelMask, crossfade, editChannels, insertAt, padToLength } from '../audio/edits';
 import type { SampleChannel } from '../audio/samples';
 import type { AudioState } from '../audio/state';
 
@@ -22,7 +22,7 @@ export function spliceTake(state: AudioState, take: readonly SampleChannel[], pl
   const frames = punched[0]?.length ?? 0;
   if (frames === 0) return state;
   const end = start + frames;
-  return editChannels(lengthenTo(state, end), mask, (channel, c) =>
+  return editChannels(padToLength(state, end), mask, (channel, c) =>
     channel.splice(start, end, blendEdges(punched[c], state.channels[c], place)),
   );
 }

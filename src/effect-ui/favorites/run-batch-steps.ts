@@ -1,4 +1,4 @@
-import { type ChannelMask, fitFlags, isFullMask } from '../../audio/edits';
+import { type ChannelMask, fitChannelFlags, isFullMask } from '../../audio/edits';
 import { type AudioState, stateLength } from '../../audio/state';
 import { UserError } from '../../core/command';
 import { type Checkpoint, createCheckpoint } from '../../core/yielder';
@@ -96,7 +96,7 @@ async function runCommandStep(
 }
 
 function maskOf({ channels }: FavoriteStep, state: AudioState): ChannelMask {
-  const flags = channels && fitFlags(channels, state.channels.length);
+  const flags = channels && fitChannelFlags(channels, state.channels.length);
   return flags && !isFullMask(flags) ? flags : null;
 }
 

@@ -42,7 +42,7 @@ export function createLufsMeter(dsp: DspModule, rate: number, channels: number):
     arrays: readonly Float32Array[],
     use: (samples: number, frames: number) => Result,
   ) =>
-    dsp.borrow((keep) => {
+    dsp.withBuffers((keep) => {
       const frames = arrays[0].length;
       const buffer = keep(dsp.floats(frames * channels));
       const planar = buffer.view();
@@ -54,7 +54,7 @@ export function createLufsMeter(dsp: DspModule, rate: number, channels: number):
     push(arrays) {
       if (!arrays[0]?.length) return new Float32Array(0);
       return withSamples(arrays, (samples, frames) =>
-        dsp.borrow((keep) => {
+        dsp.withBuffers((keep) => {
           const hops = keep(dsp.floats(Math.ceil((100 * frames) / rate) + 1));
           const count = x.lufs_push(meter, samples, frames, hops.ptr);
           return hops.view().slice(0, count);
@@ -62,9 +62,9 @@ export function createLufsMeter(dsp: DspModule, rate: number, channels: number):
       );
     },
     prime: (arrays) => withSamples(arrays, (samples, frames) => x.lufs_lead(meter, samples, frames)),
-    join: (hops) => dsp.borrow((keep) => x.lufs_join(meter, keep(dsp.copyIn(hops)).ptr, hops.length)),
+    join: (hops) => dsp.withBuffers((keep) => x.lufs_join(meter, keep(dsp.copyIn(hops)).ptr, hops.length)),
     result: (next = [new Float32Array(0)]) =>
-      dsp.borrow((keep) => {
+      dsp.withBuffers((keep) => {
         const buffer = keep(dsp.floats(6 + 2 * channels));
         withSamples(next, (samples, frames) => x.lufs_result(meter, buffer.ptr, samples, frames));
         const values = Array.from(buffer.view());

@@ -27,7 +27,7 @@ export interface MeasuringOptions {
 const pieceFrames = 2 ** 18;
 
 /** Frames after a part that its last true peaks depend on. */
-const peakReach = 32;
+const truePeakLookahead = 32;
 
 /** In seconds. Shorter parts would save no time. */
 const minPartSeconds = 30;
@@ -77,7 +77,7 @@ export async function measureParts<Kind extends 'stats' | 'loudness'>(
       await measurement.close().catch(() => undefined);
       throw error;
     }
-    const result = await measurement.close(read(to, to + peakReach));
+    const result = await measurement.close(read(to, to + truePeakLookahead));
     if (!result) throw new Error('Analysis failed');
     return result;
   };
@@ -98,16 +98,16 @@ export function partBounds(
   window: number,
   maxParts: number,
 ): number[] {
-  const grid = (rate * window) / greatestDivisor(rate, window);
+  const alignment = (rate * window) / greatestCommonDivisor(rate, window);
   const count = Math.max(1, Math.min(maxParts, Math.floor((end - start) / (minPartSeconds * rate))));
-  const length = Math.ceil((end - start) / count / grid) * grid;
+  const length = Math.ceil((end - start) / count / alignment) * alignment;
   const bounds = [start];
   for (let at = start + length; at < end; at += length) bounds.push(at);
   return [...bounds, end];
 }
 
-function greatestDivisor(a: number, b: number): number {
-  return b === 0 ? a : greatestDivisor(b, a % b);
+function greatestCommonDivisor(a: number, b: number): number {
+  return b === 0 ? a : greatestCommonDivisor(b, a % b);
 }
 
 async function joinLoudness(

@@ -108,7 +108,7 @@ class StatsMeasurement implements OpenMeasurement {
   #measure(stats: ChannelStats, samples: Samples): void {
     if (samples.length === 0) return;
     const dsp = this.#dsp;
-    dsp.borrow((keep) => {
+    dsp.withBuffers((keep) => {
       const { ptr } = keep(dsp.copyIn(samples));
       const out = keep(dsp.floats(6));
       dsp.x.stats_block(ptr, samples.length, out.ptr);
@@ -180,7 +180,7 @@ class LimitMeasurement implements OpenMeasurement {
 
   push(channels: Samples[]): Samples[] {
     if (channels.length === 0 || channels[0].length === 0) return channels;
-    if (this.#limiter) this.#hold(channels);
+    if (this.#limiter) this.#limit(channels);
     else if (this.#gain !== 1) {
       for (const samples of channels) for (let i = 0; i < samples.length; i++) samples[i] *= this.#gain;
     }
@@ -194,9 +194,9 @@ class LimitMeasurement implements OpenMeasurement {
     return { loudness, latency: this.#latency };
   }
 
-  #hold(channels: Samples[]): void {
+  #limit(channels: Samples[]): void {
     const frames = channels[0].length;
-    this.#dsp.borrow((keep) => {
+    this.#dsp.withBuffers((keep) => {
       const buffer = keep(this.#dsp.floats(frames * channels.length));
       const planar = buffer.view();
       channels.forEach((samples, c) => planar.set(samples, c * frames));

@@ -46,13 +46,13 @@ export class AnalysisPool {
     return this.#threads.reduce((sum, { jobs }) => sum + jobs, 0);
   }
 
-  /** Runs an operation in the least busy worker. Arrays in `moving` are transferred. */
+  /** Runs an operation in the least busy worker. Arrays in `transferables` are transferred. */
   async call<Op extends AnalysisOperation>(
     work: Work<Op>,
-    moving: readonly Float32Array<ArrayBuffer>[] = [],
+    transferables: readonly Float32Array<ArrayBuffer>[] = [],
   ): Promise<Result<Op>> {
     const module = await this.#start();
-    return this.#send(this.#leastBusy(), module, work, moving);
+    return this.#send(this.#leastBusy(), module, work, transferables);
   }
 
   /** Opens a streaming measurement. The caller closes it, also after a failure. */
@@ -101,9 +101,9 @@ export class AnalysisPool {
     thread: AnalysisThread,
     module: WebAssembly.Module,
     work: Work<Op>,
-    moving: readonly Float32Array<ArrayBuffer>[] = [],
+    transferables: readonly Float32Array<ArrayBuffer>[] = [],
   ): Promise<Result<Op>> {
-    const result = await thread.run(transfer({ module, work }, moving), {
+    const result = await thread.run(transfer({ module, work }, transferables), {
       failure: 'Analysis failed',
       onPart: (samples) => void this.arrays.put(samples),
     });

@@ -15,7 +15,7 @@ let dsp: DspModule | undefined;
 serveJobs<AnalysisProtocol>(({ module, work }, page) => {
   dsp ??= new DspModule(new WebAssembly.Instance(module, {}));
   const result = run(dsp, work);
-  if (work.op === 'columns') page.tell(moved(work.samples));
+  if (work.op === 'columns') page.tell(transferArray(work.samples));
   return result;
 });
 
@@ -23,11 +23,11 @@ function run(dsp: DspModule, work: AnalysisWork): AnalysisProtocol['result'] {
   switch (work.op) {
     case 'columns': {
       const { fft, window, samples, hop, frames, floor } = work;
-      return moved(findAnalyzer(dsp, fft, window).columns(samples, hop, frames, floor));
+      return transferArray(findAnalyzer(dsp, fft, window).columns(samples, hop, frames, floor));
     }
     case 'average': {
       const { size, window, samples, hop, frames } = work;
-      return moved(findAnalyzer(dsp, size, window).average(samples, hop, frames));
+      return transferArray(findAnalyzer(dsp, size, window).average(samples, hop, frames));
     }
     case 'pitch':
       return trackPitch(dsp, work);
@@ -76,14 +76,16 @@ function findAnalyzer(dsp: DspModule, size: number, window: number): SpectrumAna
 
 function trackPitch(dsp: DspModule, work: AnalysisOperations['pitch']['request']) {
   const { samples, rate, n = 2048, hop, frames, fmin = 50, fmax = 2000, threshold = 0.15 } = work;
-  return dsp.borrow((keep) => {
+  return dsp.withBuffers((keep) => {
     const source = keep(dsp.copyIn(samples));
     const out = keep(dsp.floats(frames));
     dsp.x.pitch_track(source.ptr, source.n, rate, n, hop, frames, fmin, fmax, threshold, out.ptr);
-    return moved(out.view().slice());
+    return transferArray(out.view().slice());
   });
 }
 
-function moved<Values extends Float32Array<ArrayBuffer> | Uint8Array<ArrayBuffer>>(values: Values): Values {
+function transferArray<Values extends Float32Array<ArrayBuffer> | Uint8Array<ArrayBuffer>>(
+  values: Values,
+): Values {
   return transfer(values, [values]);
 }

@@ -5,7 +5,7 @@ import { automationFrames, automationOffset, type Gains } from './fader';
 import { clipMatrix, type MixMatrix } from './mix-matrix';
 import { panGain } from './pan';
 import type { PositionHistory } from './position-history';
-import { addSamples, addShaped } from './signal';
+import { addFadedSamples, addSamples } from './signal';
 import type { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 
@@ -38,16 +38,16 @@ export class ClipMixer {
 
   /** Mixes the timeline from `frame` on into `signal` at `at`. */
   add(signal: readonly Float64Array[], at: number, frame: number, frames: number): void {
-    const inCell = automationFrames - automationOffset(frame);
-    if (frames > inCell && this.#clip.envelopes.length > 0) {
-      this.add(signal, at, frame, inCell);
-      this.add(signal, at + inCell, frame + inCell, frames - inCell);
+    const framesInInterval = automationFrames - automationOffset(frame);
+    if (frames > framesInInterval && this.#clip.envelopes.length > 0) {
+      this.add(signal, at, frame, framesInInterval);
+      this.add(signal, at + framesInInterval, frame + framesInInterval, frames - framesInInterval);
       return;
     }
     const clip = this.#clip;
     for (let row = clip.rowFrom(frame + frames) - 1; row >= 0; row--) {
       clip.moveTo(row);
-      if (clip.reach <= frame) break;
+      if (clip.latestEnd <= frame) break;
       if (clip.end > frame) this.#addClip(signal, at, frame, frames);
     }
   }
@@ -58,43 +58,54 @@ export class ClipMixer {
     const { start, offset, source } = clip;
     const first = Math.max(frame, start);
     const last = Math.min(frame + frames, clip.end);
-    const code = 2 * clip.channels + (clip.mono ? 1 : 0);
-    const matrix = (this.#matrices[code] ??= clipMatrix(clip, this.#channels));
-    const fading = this.#shapeFades(first, last - first);
-    this.#readGains(first);
+    const cacheKey = 2 * clip.channels + (clip.mono ? 1 : 0);
+    const matrix = (this.#matrices[cacheKey] ??= clipMatrix(clip, this.#channels));
+    const hasFade = this.#computeFades(first, last - first);
+    this.#updateGains(first);
     for (let now = first; now < last; ) {
       const sourceFrame = offset + now - start;
       const index = Math.floor(sourceFrame / sourceChunkFrames);
-      const place = sourceFrame - index * sourceChunkFrames;
-      const run = Math.min(last - now, sourceChunkFrames - place);
+      const chunkOffset = sourceFrame - index * sourceChunkFrames;
+      const run = Math.min(last - now, sourceChunkFrames - chunkOffset);
       const chunk = store.get(source, index);
       if (!chunk) missing?.(source, sourceFrame, now);
       for (let p = 0; chunk && p < matrix.length; p++) {
         const { from, to, gain } = matrix[p];
         const samples = chunk[from];
         if (!samples) continue;
-        const there = Math.max(0, Math.min(run, samples.length - place));
+        const available = Math.max(0, Math.min(run, samples.length - chunkOffset));
         const step = gain * (to === 1 ? gains.rightStep : gains.leftStep);
         const level = gain * (to === 1 ? gains.right : gains.left) + step * (now - first);
         const target = at + now - frame;
-        if (fading) addShaped(signal[to], target, samples, place, there, level, step, fades, now - first);
-        else addSamples(signal[to], target, samples, place, there, level, step);
+        if (hasFade)
+          addFadedSamples(
+            signal[to],
+            target,
+            samples,
+            chunkOffset,
+            available,
+            level,
+            step,
+            fades,
+            now - first,
+          );
+        else addSamples(signal[to], target, samples, chunkOffset, available, level, step);
       }
       now += run;
     }
   }
 
   /** Computes the gains at a frame, and their slopes until the next multiple of `automationFrames`. */
-  #readGains(frame: number): void {
+  #updateGains(frame: number): void {
     const { gain, start, base, volumeFrom, volumeTo, panFrom, panTo } = this.#clip;
     gains.left = gain;
     gains.right = gain;
     gains.leftStep = 0;
     gains.rightStep = 0;
     if (volumeTo === volumeFrom && panTo === panFrom) return;
-    const cell = frame - automationOffset(frame);
-    const position = cell - start + base;
-    const passed = frame - cell;
+    const intervalStart = frame - automationOffset(frame);
+    const position = intervalStart - start + base;
+    const passed = frame - intervalStart;
     const left = this.#gainAt(position, 1);
     const right = this.#gainAt(position, -1);
     gains.leftStep = (this.#gainAt(position + automationFrames, 1) - left) / automationFrames;
@@ -115,29 +126,29 @@ export class ClipMixer {
   }
 
   /** Computes the fade gains of some frames into `fades`. Returns false if no fade applies there. */
-  #shapeFades(first: number, frames: number): boolean {
+  #computeFades(first: number, frames: number): boolean {
     const { start, base, fadeIn, fadeOut, full } = this.#clip;
     const position = first - start + base;
-    const isLevel = position >= fadeIn && full - (position + frames - 1) >= fadeOut;
-    if (isLevel && !this.#meetsRamp(first, frames)) return false;
+    const isAtFullLevel = position >= fadeIn && full - (position + frames - 1) >= fadeOut;
+    if (isAtFullLevel && !this.#hasOverlapFade(first, frames)) return false;
     const { fadeInCurve, fadeOutCurve, overlapFades, overlapFadesFrom, overlapFadesTo } = this.#clip;
     for (let i = 0; i < frames; i++) {
       const passed = position + i;
       const left = full - passed;
-      const risen = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
-      fades[i] = left < fadeOut ? risen * fadeCurve(left / fadeOut, fadeOutCurve) : risen;
+      const fadeInGain = passed < fadeIn ? fadeCurve(passed / fadeIn, fadeInCurve) : 1;
+      fades[i] = left < fadeOut ? fadeInGain * fadeCurve(left / fadeOut, fadeOutCurve) : fadeInGain;
     }
     for (let at = overlapFadesFrom; at < overlapFadesTo; at += overlapFadeFields) {
-      const [silent, whole, curve] = [overlapFades[at + 2], overlapFades[at + 3], overlapFades[at + 4]];
+      const [silentAt, fullAt, curve] = [overlapFades[at + 2], overlapFades[at + 3], overlapFades[at + 4]];
       const last = Math.min(frames, overlapFades[at + 1] - first);
       for (let i = Math.max(0, overlapFades[at] - first); i < last; i++) {
-        fades[i] *= fadeCurve((first + i - silent) / (whole - silent), curve);
+        fades[i] *= fadeCurve((first + i - silentAt) / (fullAt - silentAt), curve);
       }
     }
     return true;
   }
 
-  #meetsRamp(first: number, frames: number): boolean {
+  #hasOverlapFade(first: number, frames: number): boolean {
     const { overlapFades, overlapFadesFrom, overlapFadesTo } = this.#clip;
     for (let at = overlapFadesFrom; at < overlapFadesTo; at += overlapFadeFields) {
       if (overlapFades[at] < first + frames && overlapFades[at + 1] > first) return true;

@@ -9,7 +9,7 @@ import { makeBuffers } from './sum';
 import type { MixEffects } from './surround-effects';
 
 /** Clips with their delay for latency compensation, in frames. */
-interface Playing {
+interface DelayedClips {
   readonly group: ClipGroup;
   readonly mixer: ClipMixer;
   readonly delay: number;
@@ -28,7 +28,7 @@ const noClips: ClipGroup = {
   clips: emptyTable,
   start: Number.POSITIVE_INFINITY,
   end: Number.NEGATIVE_INFINITY,
-  heard: Number.NEGATIVE_INFINITY,
+  audibleStart: Number.NEGATIVE_INFINITY,
   fadeIn: 0,
   tail: 0,
 };
@@ -41,7 +41,7 @@ export class ClipPlayer {
   readonly #channels: number;
   readonly #context: ClipContext;
   readonly #scratch: (readonly Float64Array[])[];
-  readonly #playing: Crossfade<Playing>;
+  readonly #crossfade: Crossfade<DelayedClips>;
   /** The tail of the effects, and the rest of it that is still to be played, in frames. */
   #tail = 0;
   #tailLeft = 0;
@@ -56,7 +56,7 @@ export class ClipPlayer {
     this.#channels = channels;
     this.#context = context;
     this.#scratch = scratchBuffers.get(channels)!;
-    this.#playing = new Crossfade(this.#makePlaying(noClips, 0));
+    this.#crossfade = new Crossfade(this.#delayClips(noClips, 0));
   }
 
   /** The latency of its effects, in frames. */
@@ -66,40 +66,40 @@ export class ClipPlayer {
 
   /** Whether its clips were removed and the tail of its effects has ended. */
   get isFinished(): boolean {
-    const { current, next, target } = this.#playing;
+    const { current, next, target } = this.#crossfade;
     return next === null && current === target && target.group === noClips && this.#tailLeft === 0;
   }
 
   set(group: ClipGroup, rampFrames = 0): void {
-    const { target } = this.#playing;
+    const { target } = this.#crossfade;
     this.group = group;
     if (group === target.group) return;
-    this.#playing.set(this.#makePlaying(group, target.delay), rampFrames);
+    this.#crossfade.set(this.#delayClips(group, target.delay), rampFrames);
     this.#tail = group.tail;
     this.effects?.set(group, rampFrames);
   }
 
   /** Removes its clips with a fade out. The tail of the effects is still played. */
-  leave(rampFrames = 0): void {
-    const { target } = this.#playing;
-    if (target.group !== noClips) this.#playing.set(this.#makePlaying(noClips, target.delay), rampFrames);
+  fadeOut(rampFrames = 0): void {
+    const { target } = this.#crossfade;
+    if (target.group !== noClips) this.#crossfade.set(this.#delayClips(noClips, target.delay), rampFrames);
   }
 
   /** Sets the total delay in frames, including the latency of its effects. */
   delay(frames: number, rampFrames = 0): void {
     const delay = Math.max(0, frames - this.latency);
-    const { target } = this.#playing;
-    if (delay !== target.delay) this.#playing.set({ ...target, delay }, rampFrames);
+    const { target } = this.#crossfade;
+    if (delay !== target.delay) this.#crossfade.set({ ...target, delay }, rampFrames);
   }
 
   /** Continues pending changes. Returns whether more remain. */
-  settle(): boolean {
-    const changing = this.effects?.settle() ?? false;
-    return changing || this.#playing.target.group === noClips;
+  continueChanges(): boolean {
+    const changing = this.effects?.continueChanges() ?? false;
+    return changing || this.#crossfade.target.group === noClips;
   }
 
   restart(): void {
-    this.#playing.finish();
+    this.#crossfade.finish();
     this.effects?.restart();
     this.#tailLeft = 0;
     this.#mutedFrames = Number.NEGATIVE_INFINITY;
@@ -107,9 +107,9 @@ export class ClipPlayer {
 
   /** Adds the latest block to a signal. Returns whether there is any sound. */
   add(signal: readonly Float64Array[], frames: number): boolean {
-    const playing = this.#playing;
-    playing.advance(frames);
-    const { current, next, nextGain } = playing;
+    const crossfade = this.#crossfade;
+    crossfade.advance(frames);
+    const { current, next, nextGain } = crossfade;
     if (!next && !this.effects) return this.#mixClips(current, signal, frames) > 0;
     const [sum, other] = this.#scratch;
     for (const channel of sum) channel.fill(0);
@@ -124,31 +124,35 @@ export class ClipPlayer {
         addSignal(sum[c], other[c], frames, nextGain.level, nextGain.step);
       }
     }
-    const sounding = this.effects ? this.#processTail(this.effects, sum, end, frames) : end > 0 ? frames : 0;
-    for (let c = 0; c < sum.length; c++) addSignal(signal[c], sum[c], sounding, 1, 0);
-    return sounding > 0;
+    const audibleFrames = this.effects
+      ? this.#processTail(this.effects, sum, end, frames)
+      : end > 0
+        ? frames
+        : 0;
+    for (let c = 0; c < sum.length; c++) addSignal(signal[c], sum[c], audibleFrames, 1, 0);
+    return audibleFrames > 0;
   }
 
   /** Runs the effects, also for their tail after the clips. Returns the number of frames with sound. */
   #processTail(effects: MixEffects, signal: readonly Float64Array[], end: number, frames: number): number {
     if (end > 0) this.#tailLeft = this.#tail + effects.latency + releaseFrames;
-    const over = end + this.#tailLeft;
-    const sounding = Math.min(frames, over);
-    this.#tailLeft = over - sounding;
-    if (sounding > 0) this.#process(effects, signal, sounding);
+    const tailEnd = end + this.#tailLeft;
+    const audibleFrames = Math.min(frames, tailEnd);
+    this.#tailLeft = tailEnd - audibleFrames;
+    if (audibleFrames > 0) this.#process(effects, signal, audibleFrames);
     // Ramps only advance while effects run: an effect that was added now would be missing at the start of the next
     // clip.
     else if (effects.isRamping) effects.process(signal, frames);
     if (this.#preRoll > 0) this.#mutedFrames = this.#preRoll + effects.latency;
     this.#mutePreRoll(signal, frames);
-    this.#fadeOutTail(signal, sounding, over);
-    return sounding;
+    this.#fadeOutTail(signal, audibleFrames, tailEnd);
+    return audibleFrames;
   }
 
   /** Fades out towards the end of the tail. */
-  #fadeOutTail(signal: readonly Float64Array[], frames: number, over: number): void {
-    for (let i = Math.max(0, over - releaseFrames); i < frames; i++) {
-      const gain = fadeCurve((over - i) / releaseFrames, cosineCurve);
+  #fadeOutTail(signal: readonly Float64Array[], frames: number, tailEnd: number): void {
+    for (let i = Math.max(0, tailEnd - releaseFrames); i < frames; i++) {
+      const gain = fadeCurve((tailEnd - i) / releaseFrames, cosineCurve);
       for (const channel of signal) channel[i] *= gain;
     }
   }
@@ -172,36 +176,38 @@ export class ClipPlayer {
   #mutePreRoll(signal: readonly Float64Array[], frames: number): void {
     const { fadeIn } = this.group;
     const muted = this.#mutedFrames;
-    const begins = clamp(muted, 0, frames);
-    const risen = Math.min(frames, muted + fadeIn);
+    const audibleFrom = clamp(muted, 0, frames);
+    const fadeInEnd = Math.min(frames, muted + fadeIn);
     for (const channel of signal) {
-      channel.fill(0, 0, begins);
-      for (let i = begins; i < risen; i++) channel[i] *= fadeCurve((i - muted) / fadeIn, cosineCurve);
+      channel.fill(0, 0, audibleFrom);
+      for (let i = audibleFrom; i < fadeInEnd; i++)
+        channel[i] *= fadeCurve((i - muted) / fadeIn, cosineCurve);
     }
     this.#mutedFrames -= frames;
   }
 
   /** Mixes clips into a signal. Returns the frame where they end, 0 for none. */
-  #mixClips({ group, mixer, delay }: Playing, signal: readonly Float64Array[], frames: number): number {
+  #mixClips({ group, mixer, delay }: DelayedClips, signal: readonly Float64Array[], frames: number): number {
     const { history } = this.#context;
     const last = Math.min(group.end, history.end);
     let end = 0;
     for (let at = 0, run = 0; at < frames; at += run) {
-      const isPlayed = history.find(delay + frames - at);
+      const wasMixed = history.find(delay + frames - at);
       run = Math.min(frames - at, history.run);
-      const place = at - history.frame;
-      const from = Math.max(history.frame, this.#atRest ? group.start : group.heard);
+      const timelineOffset = at - history.frame;
+      const from = Math.max(history.frame, this.#atRest ? group.start : group.audibleStart);
       const to = Math.min(history.frame + run, last);
-      if (!isPlayed || from >= to) continue;
-      mixer.add(signal, place + from, from, to - from);
-      end = place + to;
-      if (from < group.heard) this.#preRoll = place + Math.min(history.frame + run, group.heard);
-      if (to > group.heard) this.#atRest = false;
+      if (!wasMixed || from >= to) continue;
+      mixer.add(signal, timelineOffset + from, from, to - from);
+      end = timelineOffset + to;
+      if (from < group.audibleStart)
+        this.#preRoll = timelineOffset + Math.min(history.frame + run, group.audibleStart);
+      if (to > group.audibleStart) this.#atRest = false;
     }
     return end;
   }
 
-  #makePlaying(group: ClipGroup, delay: number): Playing {
+  #delayClips(group: ClipGroup, delay: number): DelayedClips {
     return { group, delay, mixer: new ClipMixer(group.clips, this.#channels, this.#context) };
   }
 }

@@ -27,11 +27,11 @@ export const overlapFadeFields = 5;
 
 /** Packs all clips that are not muted. */
 export function packClips(clips: readonly MixClip[]): ClipTable {
-  const heard = clips.filter(({ mute }) => !mute).toSorted((a, b) => a.start - b.start);
-  const rows = new Float64Array(heard.length * fields);
+  const audible = clips.filter(({ mute }) => !mute).toSorted((a, b) => a.start - b.start);
+  const rows = new Float64Array(audible.length * fields);
   const sources = new Map<string, number>();
   const envelopes: number[] = [];
-  const keep = (points: readonly MixEnvelopePoint[] = []) => {
+  const addEnvelope = (points: readonly MixEnvelopePoint[] = []) => {
     const start = envelopes.length;
     for (const { t, v } of points) envelopes.push(t, v);
     return [start, envelopes.length];
@@ -39,22 +39,30 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
   const overlapFades: number[] = [];
   const addOverlapFades = ({ start, length, spliceFade, overlapFades: others = [] }: MixClip) => {
     const from = overlapFades.length;
-    const all = spliceFade ? [asOverlapFade(spliceFade, start, start + length), ...others] : others;
+    const all = spliceFade ? [toOverlapFade(spliceFade, start, start + length), ...others] : others;
     for (const ramp of all) overlapFades.push(ramp.start, ramp.end, ramp.silent, ramp.full, ramp.curve);
     return [from, overlapFades.length];
   };
-  let reach = Number.NEGATIVE_INFINITY;
-  heard.forEach((clip, row) => {
+  let latestEnd = Number.NEGATIVE_INFINITY;
+  audible.forEach((clip, row) => {
     const { source, base = 0, fadeInCurve = 0, fadeOutCurve = 0 } = clip;
     if (!sources.has(source)) sources.set(source, sources.size);
     // Clips are aligned to whole samples.
     const [start, length, offset] = [clip.start, clip.length, clip.offset].map(Math.round);
-    reach = Math.max(reach, start + length);
-    const place = [start, start + length, reach, sources.get(source)!, offset, base, clip.full ?? length];
+    latestEnd = Math.max(latestEnd, start + length);
+    const position = [
+      start,
+      start + length,
+      latestEnd,
+      sources.get(source)!,
+      offset,
+      base,
+      clip.full ?? length,
+    ];
     const fades = [clip.fadeIn, fadeInCurve, clip.fadeOut, fadeOutCurve];
     const channels = [clip.channels, clip.mono ? 1 : 0];
-    const levels = [clip.gain, ...keep(clip.gainEnv), ...keep(clip.panEnv)];
-    rows.set([...place, ...fades, ...channels, ...levels, ...addOverlapFades(clip)], row * fields);
+    const levels = [clip.gain, ...addEnvelope(clip.gainEnv), ...addEnvelope(clip.panEnv)];
+    rows.set([...position, ...fades, ...channels, ...levels, ...addOverlapFades(clip)], row * fields);
   });
   return {
     rows,
@@ -64,7 +72,7 @@ export function packClips(clips: readonly MixClip[]): ClipTable {
   };
 }
 
-function asOverlapFade([silent, full]: SpliceFade, start: number, end: number): OverlapFade {
+function toOverlapFade([silent, full]: SpliceFade, start: number, end: number): OverlapFade {
   return { start, end, silent, full, curve: cosineCurve };
 }
 
@@ -115,7 +123,7 @@ export class ClipReader {
   }
 
   /** The latest end of this and all earlier rows. */
-  get reach(): number {
+  get latestEnd(): number {
     return this.#rows[this.#at + 2];
   }
 

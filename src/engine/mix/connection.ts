@@ -58,7 +58,7 @@ export class Connection {
   }
 
   /** Removes gains that have faded out. Returns whether others are still fading. */
-  settle(): boolean {
+  continueChanges(): boolean {
     const isFading = ({ gain }: RampedGain) => gain.target === 0;
     if (!this.#gains.some(isFading)) return false;
     this.#gains = this.#gains.filter((entry) => !isFading(entry) || !entry.gain.isConstantAt(0));
@@ -66,15 +66,15 @@ export class Connection {
   }
 
   /** Adds a block to the destination. If it is silent, only the delay lines have to be processed. */
-  add(signal: readonly Float64Array[], frames: number, gains: Gains, sounding: boolean): void {
-    const waits = this.#delays.length > 0;
-    if (!waits && (!sounding || this.#gains.length === 0)) {
+  add(signal: readonly Float64Array[], frames: number, gains: Gains, hasSound: boolean): void {
+    const isDelayed = this.#delays.length > 0;
+    if (!isDelayed && (!hasSound || this.#gains.length === 0)) {
       for (const { gain } of this.#gains) gain.advance(frames);
       return;
     }
     this.to.hasInput = true;
     const delayed = this.#delayed;
-    if (waits) for (const channel of delayed) channel.fill(0);
+    if (isDelayed) for (const channel of delayed) channel.fill(0);
     for (const { from, to, gain } of this.#gains) {
       gain.advance(frames);
       const level = from === 1 ? gains.right : gains.left;
@@ -83,7 +83,7 @@ export class Connection {
       const slope = gain.level * step + gain.step * (level + step * frames);
       const start = gain.level * level;
       if (start === 0 && slope === 0) continue;
-      if (waits) addSignal(delayed[to], signal[from], frames, start, slope);
+      if (isDelayed) addSignal(delayed[to], signal[from], frames, start, slope);
       else this.to.add(to, signal, from, frames, start, slope);
     }
     for (let c = 0; c < this.#delays.length; c++) {

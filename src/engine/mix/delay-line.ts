@@ -23,8 +23,8 @@ export class DelayLine {
   /** Crossfades to the new delay over `rampFrames`. 0: at once. */
   set(delay: number, rampFrames = 0): void {
     if (delay === this.#delay.target) return;
-    const room = delay + this.#blockFrames;
-    if (room > this.#ring.length) this.#grow(room);
+    const neededFrames = delay + this.#blockFrames;
+    if (neededFrames > this.#ring.length) this.#grow(neededFrames);
     this.#delay.set(delay, rampFrames, Math.max(0, delay - this.#written));
   }
 
@@ -45,18 +45,18 @@ export class DelayLine {
     }
     const ring = this.#ring;
     const mask = ring.length - 1;
-    const taken = this.#written;
-    for (let i = 0; i < frames; i++) ring[(taken + i) & mask] = samples[at + i];
-    for (let i = 0, from = taken - current; i < frames; i++, from++) {
+    const start = this.#written;
+    for (let i = 0; i < frames; i++) ring[(start + i) & mask] = samples[at + i];
+    for (let i = 0, from = start - current; i < frames; i++, from++) {
       samples[at + i] = from < 0 ? 0 : ring[from & mask];
     }
     if (next !== null) {
-      for (let i = 0, from = taken - next; i < frames; i++, from++) {
+      for (let i = 0, from = start - next; i < frames; i++, from++) {
         const value = from < 0 ? 0 : ring[from & mask];
         samples[at + i] += (value - samples[at + i]) * (nextGain.level + nextGain.step * i);
       }
     }
-    this.#written = taken + frames;
+    this.#written = start + frames;
   }
 
   #grow(frames: number): void {

@@ -7,7 +7,7 @@ export class DryPath {
   readonly delayed: Float32Array;
   readonly #lines: DelayLine[];
 
-  /** `take` gets at most `blockFrames` frames at a time. */
+  /** `push` gets at most `blockFrames` frames at a time. */
   constructor(channels: number, blockFrames: number) {
     this.input = new Float32Array(channels * blockFrames);
     this.delayed = new Float32Array(channels * blockFrames);

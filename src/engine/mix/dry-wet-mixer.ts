@@ -19,7 +19,7 @@ export class DryWetMixer {
   /** Whether the dry signal is being recorded in the delay line. */
   #recordsDry = true;
   /** Whether the current block is still to be mixed. */
-  #open = false;
+  #isPending = false;
 
   constructor(channels: number, blockFrames: number) {
     this.#channels = channels;
@@ -33,13 +33,13 @@ export class DryWetMixer {
 
   /** Ramps to other gains over `rampFrames`. 0: at once. */
   set({ wet, dry, delay, latency }: DryWetSettings, rampFrames: number): void {
-    const blends = wet < 1;
+    const hasDry = wet < 1;
     const wait = this.#recordsDry ? 0 : latency;
     this.#path.delay(delay, rampFrames);
-    if (!this.#recordsDry && blends) this.#path.clear();
+    if (!this.#recordsDry && hasDry) this.#path.clear();
     this.#wet.set(wet, rampFrames, wait);
     this.#dry.set(dry, rampFrames, wait);
-    this.#recordsDry ||= blends;
+    this.#recordsDry ||= hasDry;
   }
 
   /** Clears the delay line and ends all ramps. */
@@ -55,20 +55,20 @@ export class DryWetMixer {
     this.#wet.advance(frames);
     this.#dry.advance(frames);
     this.#recordsDry = !this.#wet.isConstantAt(1) || !this.#dry.isConstantAt(0);
-    this.#open = this.#recordsDry;
-    if (this.#open) this.#path.push(samples, frames);
+    this.#isPending = this.#recordsDry;
+    if (this.#isPending) this.#path.push(samples, frames);
   }
 
   /** Mixes the stored input with the effects' output, once per block. */
   mixWet(samples: Float32Array, frames: number): void {
-    if (!this.#open) return;
-    this.#open = false;
-    const { delayed: late } = this.#path;
+    if (!this.#isPending) return;
+    this.#isPending = false;
+    const { delayed } = this.#path;
     const wet = this.#wet;
     const dry = this.#dry;
     for (let c = 0; c < this.#channels; c++) {
       for (let i = 0, at = c * frames; i < frames; i++, at++) {
-        samples[at] = samples[at] * (wet.level + wet.step * i) + late[at] * (dry.level + dry.step * i);
+        samples[at] = samples[at] * (wet.level + wet.step * i) + delayed[at] * (dry.level + dry.step * i);
       }
     }
   }

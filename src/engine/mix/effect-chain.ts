@@ -19,11 +19,11 @@ export class EffectChain {
   readonly #dryWet: DryWetMixer;
   #rampFrames = 0;
   /** Whether effects are still to be started, moved or removed. */
-  #unsettled = false;
+  #hasPendingChanges = false;
   /** The fast path: the plain list of effects while nothing is mixed or ramped. Null: not available. */
   #fastPath: readonly RunningEffect[] | null = null;
   /** Entries whose effect the module lacks. */
-  readonly #refused = new WeakSet<ChainEntry>();
+  readonly #unsupported = new WeakSet<ChainEntry>();
 
   constructor(host: EffectHost, channels: number) {
     this.#host = host;
@@ -32,7 +32,7 @@ export class EffectChain {
   }
 
   get empty(): boolean {
-    return this.#slots.length === 0 && !this.#unsettled;
+    return this.#slots.length === 0 && !this.#hasPendingChanges;
   }
 
   /** The latency in frames, which bypass does not change. */
@@ -50,14 +50,14 @@ export class EffectChain {
   /** Changes effects and settings, with ramps of `rampFrames`. 0: at once. */
   set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, rampFrames = 0): void {
     this.#fastPath = null;
-    const fits = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
-    const blends = fxMix < 1 && fxWet > 0;
-    this.#entries = fx.filter(fits);
-    this.#wetCount = blends ? fx.slice(0, fxWet).filter(fits).length : this.#entries.length;
+    const matchesChannels = ({ channels }: ChainEntry) => (channels === 6 ? 6 : 2) === this.#channels;
+    const hasDry = fxMix < 1 && fxWet > 0;
+    this.#entries = fx.filter(matchesChannels);
+    this.#wetCount = hasDry ? fx.slice(0, fxWet).filter(matchesChannels).length : this.#entries.length;
     this.#rampFrames = rampFrames;
     if (rampFrames > 0) this.#fadeSlots();
     else this.#replaceSlots();
-    const wet = blends ? Math.max(0, fxMix) : 1;
+    const wet = hasDry ? Math.max(0, fxMix) : 1;
     const delay = this.#latencyOf(({ isInWetPath }) => isInWetPath);
     this.#dryWet.set({ wet, dry: (1 - wet) * fxDry, delay, latency: this.latency }, rampFrames);
   }
@@ -72,13 +72,13 @@ export class EffectChain {
   }
 
   /** Continues pending changes. Returns whether more remain. */
-  settle(): boolean {
-    if (!this.#unsettled) return false;
+  continueChanges(): boolean {
+    if (!this.#hasPendingChanges) return false;
     this.#fastPath = null;
-    for (const slot of this.#slots) if (slot.gone) this.#host.stop(slot.effect);
-    this.#slots = this.#slots.filter((slot) => !slot.gone);
+    for (const slot of this.#slots) if (slot.hasFadedOut) this.#host.stop(slot.effect);
+    this.#slots = this.#slots.filter((slot) => !slot.hasFadedOut);
     this.#fadeSlots();
-    return this.#unsettled;
+    return this.#hasPendingChanges;
   }
 
   free(): void {
@@ -106,10 +106,10 @@ export class EffectChain {
 
   /** Processes a pre-roll that is already in the host's `samples`. */
   preRollSamples(frames: number): void {
-    let late = 0;
+    let earlierLatency = 0;
     for (const slot of this.#slots) {
-      slot.processPreRoll(this.#host, frames, late);
-      late += slot.latency;
+      slot.processPreRoll(this.#host, frames, earlierLatency);
+      earlierLatency += slot.latency;
     }
     if (!this.#isSteady()) this.#fastPath = null;
   }
@@ -154,7 +154,7 @@ export class EffectChain {
       return [slot];
     });
     for (const { effect } of before.values()) this.#host.stop(effect);
-    this.#unsettled = false;
+    this.#hasPendingChanges = false;
   }
 
   /**
@@ -162,52 +162,52 @@ export class EffectChain {
    * since that can take a good part of a block.
    */
   #fadeSlots(): void {
-    let place = 0;
+    let position = 0;
     let mayStart = true;
-    this.#unsettled = false;
-    const wanted = new Set<EffectSlot>();
+    this.#hasPendingChanges = false;
+    const kept = new Set<EffectSlot>();
     for (const [index, entry] of this.#entries.entries()) {
       const at = this.#slots.findIndex(
         ({ effect }) => effect.key === entry.key && effect.kind === entry.kind,
       );
-      if (at >= 0 && at < place) {
-        this.#unsettled = true;
+      if (at >= 0 && at < position) {
+        this.#hasPendingChanges = true;
         continue;
       }
       let slot = at >= 0 ? this.#slots[at] : null;
       if (slot) {
         slot.set(entry, this.#rampFrames);
-        place = at;
+        position = at;
       } else {
-        if (!mayStart) this.#unsettled = true;
+        if (!mayStart) this.#hasPendingChanges = true;
         slot = mayStart ? this.#start(entry) : null;
         if (!slot) continue;
         mayStart = false;
-        slot.enter(this.#rampFrames);
-        this.#slots.splice(place, 0, slot);
+        slot.fadeIn(this.#rampFrames);
+        this.#slots.splice(position, 0, slot);
       }
       slot.isInWetPath = index < this.#wetCount;
-      wanted.add(slot);
-      place++;
+      kept.add(slot);
+      position++;
     }
     for (const slot of this.#slots) {
-      if (wanted.has(slot)) continue;
-      slot.leave(this.#rampFrames);
-      this.#unsettled = true;
+      if (kept.has(slot)) continue;
+      slot.fadeOut(this.#rampFrames);
+      this.#hasPendingChanges = true;
     }
   }
 
   #start(entry: ChainEntry): EffectSlot | null {
-    if (this.#refused.has(entry)) return null;
+    if (this.#unsupported.has(entry)) return null;
     const effect = this.#host.start(entry, this.#channels);
     if (effect) return new EffectSlot(effect, entry, this.#channels, this.#host.blockFrames);
-    this.#refused.add(entry);
+    this.#unsupported.add(entry);
     return null;
   }
 
-  #latencyOf(counts: (slot: EffectSlot) => boolean): number {
+  #latencyOf(isIncluded: (slot: EffectSlot) => boolean): number {
     let latency = 0;
-    for (const slot of this.#slots) if (!slot.leaving && counts(slot)) latency += slot.latency;
+    for (const slot of this.#slots) if (!slot.isFadingOut && isIncluded(slot)) latency += slot.latency;
     return latency;
   }
 }

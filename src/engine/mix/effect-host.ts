@@ -123,8 +123,8 @@ export class EffectHost implements EffectMemory {
   readouts(): [key: string, values: Float32Array<ArrayBuffer>][] {
     const read: [string, Float32Array<ArrayBuffer>][] = [];
     for (const effect of this.#running) {
-      const { key, handle, reporting, hasRun } = effect;
-      const count = reporting && hasRun ? this.dsp.fx_readout(handle, this.block, maxReadouts) : 0;
+      const { key, handle, hasReadout, hasRun } = effect;
+      const count = hasReadout && hasRun ? this.dsp.fx_readout(handle, this.block, maxReadouts) : 0;
       effect.hasRun = false;
       if (count > 0) read.push([key, new Float32Array(this.samples.subarray(0, count))]);
     }

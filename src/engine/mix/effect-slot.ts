@@ -23,7 +23,7 @@ export class EffectSlot {
   readonly #dry: DryPath;
   /** Whether the dry path and the effect are processed at present. Each is skipped while it can't be heard. */
   #recordsDry = true;
-  #runs = true;
+  #isProcessing = true;
   /** Fades in the input of an effect that starts. A delay would repeat an abrupt beginning as a click. */
   readonly #input = new LinearRamp(1);
   /** The dry/wet mix, 1 for wet. */
@@ -41,12 +41,12 @@ export class EffectSlot {
     if (wetBuffer.length < channels * blockFrames) wetBuffer = new Float32Array(channels * blockFrames);
   }
 
-  get leaving(): boolean {
+  get isFadingOut(): boolean {
     return this.#presence.target === 0;
   }
 
   /** Whether it has faded out and can be removed. */
-  get gone(): boolean {
+  get hasFadedOut(): boolean {
     return this.#presence.target === 0 && this.#presence.isConstantAt(0);
   }
 
@@ -72,14 +72,14 @@ export class EffectSlot {
   }
 
   /** Fades the slot in over `rampFrames`, once its output is valid. 0: at once. */
-  enter(rampFrames: number): void {
+  fadeIn(rampFrames: number): void {
     this.#fadeInput(rampFrames);
     this.#presence.set(1, rampFrames, this.effect.latency + rampFrames);
     this.set(this.#entry, rampFrames);
     this.#wet.finish();
   }
 
-  leave(rampFrames: number): void {
+  fadeOut(rampFrames: number): void {
     this.#presence.set(0, rampFrames);
   }
 
@@ -99,7 +99,7 @@ export class EffectSlot {
     this.effect.reset();
     this.#dry.clear();
     this.#recordsDry = true;
-    this.#runs = true;
+    this.#isProcessing = true;
     this.#route = this.#entry.route;
     this.#rampFrames = 0;
     this.#rampMix();
@@ -124,25 +124,25 @@ export class EffectSlot {
       // The effect still holds sound from the old routing.
       this.#rampMix(this.latency);
     }
-    if (!this.#runs && this.latency === 0 && wet.isConstantAt(0)) return;
+    if (!this.#isProcessing && this.latency === 0 && wet.isConstantAt(0)) return;
     this.#dry.push(host.samples, frames);
-    this.#runs = Boolean(this.#entry.shadow) || !wet.isConstantAt(0);
-    if (this.#runs) {
+    this.#isProcessing = Boolean(this.#entry.shadow) || !wet.isConstantAt(0);
+    if (this.#isProcessing) {
       if (this.#route) copyRouted(this.#route.in, this.#dry.input, host.samples, frames);
       this.#input.advance(frames);
       if (!this.#input.isConstantAt(1)) this.#scaleInput(host.samples, frames);
       this.effect.process(frames);
     }
-    this.#blend(host.samples, frames);
+    this.#mixDryWet(host.samples, frames);
   }
 
   /**
    * Processes a pre-roll, unless the effect has a long tail. Such an effect starts with the clip, where the effects
-   * before it still output pre-roll for `late` frames: its input fades in over these.
+   * before it still output pre-roll for `earlierLatency` frames: its input fades in over these.
    */
-  processPreRoll(host: EffectHost, frames: number, late: number): void {
+  processPreRoll(host: EffectHost, frames: number, earlierLatency: number): void {
     if (!this.effect.hasLongTail) this.process(host, frames);
-    else if (late > 0) this.#fadeInput(late);
+    else if (earlierLatency > 0) this.#fadeInput(earlierLatency);
   }
 
   #fadeInput(rampFrames: number): void {
@@ -157,18 +157,18 @@ export class EffectSlot {
     }
   }
 
-  #blend(samples: Float32Array, frames: number): void {
-    const { input: early, delayed: late } = this.#dry;
+  #mixDryWet(samples: Float32Array, frames: number): void {
+    const { input: undelayed, delayed } = this.#dry;
     const wet = this.#wet;
     const presence = this.#presence;
     for (let i = 0; i < this.#channels * frames; i++) wetBuffer[i] = samples[i];
     for (let c = 0; c < this.#channels; c++) {
       const from = this.#route ? this.#route.out[c] : c;
-      const heard = from >= 0 && from < this.#channels;
+      const hasOutput = from >= 0 && from < this.#channels;
       for (let i = 0, at = c * frames; i < frames; i++, at++) {
-        let sample = late[at];
-        if (heard) sample += (wetBuffer[from * frames + i] - sample) * (wet.level + wet.step * i);
-        samples[at] = early[at] + (sample - early[at]) * (presence.level + presence.step * i);
+        let sample = delayed[at];
+        if (hasOutput) sample += (wetBuffer[from * frames + i] - sample) * (wet.level + wet.step * i);
+        samples[at] = undelayed[at] + (sample - undelayed[at]) * (presence.level + presence.step * i);
       }
     }
   }
@@ -189,12 +189,12 @@ export class EffectSlot {
       this.#dry.clear();
       wait = this.latency;
     }
-    if (!this.#runs) {
+    if (!this.#isProcessing) {
       this.effect.reset();
       this.#fadeInput(this.#rampFrames);
       wait = this.latency + this.#rampFrames;
     }
-    this.#runs = true;
+    this.#isProcessing = true;
     this.#recordsDry = true;
     return wait;
   }
@@ -203,7 +203,7 @@ export class EffectSlot {
 /** Copies the channels in `route` to the effect's two inputs. -1 gives silence. */
 function copyRouted(route: readonly number[], from: Float32Array, to: Float32Array, frames: number): void {
   for (let c = 0; c < 2; c++) {
-    const heard = route[c] === 0 || route[c] === 1;
-    for (let i = 0; i < frames; i++) to[c * frames + i] = heard ? from[route[c] * frames + i] : 0;
+    const hasInput = route[c] === 0 || route[c] === 1;
+    for (let i = 0; i < frames; i++) to[c * frames + i] = hasInput ? from[route[c] * frames + i] : 0;
   }
 }

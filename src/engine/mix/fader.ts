@@ -88,7 +88,7 @@ export class Fader implements Gains {
   /** Computes the gains for a block, which must not cross a multiple of `automationFrames`. */
   moveTo(frame: number, frames: number): void {
     this.#frames = frames;
-    if (frame < this.#from || frame >= this.#to) this.#ramp(frame);
+    if (frame < this.#from || frame >= this.#to) this.#moveToInterval(frame);
     const length = this.#to - this.#from;
     this.leftStep = (this.#leftEnd - this.#leftStart) / length;
     this.rightStep = (this.#rightEnd - this.#rightStart) / length;
@@ -99,43 +99,43 @@ export class Fader implements Gains {
   }
 
   #rampFromBefore(frames: number): void {
-    const arrival = this.#settingsRamp;
-    arrival.advance(frames);
-    const start = arrival.level;
-    const end = start + arrival.step * frames;
-    const leftEnd = mix(this.#leftBefore, this.left + this.leftStep * frames, end);
-    const rightEnd = mix(this.#rightBefore, this.right + this.rightStep * frames, end);
-    this.left = mix(this.#leftBefore, this.left, start);
-    this.right = mix(this.#rightBefore, this.right, start);
+    const ramp = this.#settingsRamp;
+    ramp.advance(frames);
+    const start = ramp.level;
+    const end = start + ramp.step * frames;
+    const leftEnd = interpolate(this.#leftBefore, this.left + this.leftStep * frames, end);
+    const rightEnd = interpolate(this.#rightBefore, this.right + this.rightStep * frames, end);
+    this.left = interpolate(this.#leftBefore, this.left, start);
+    this.right = interpolate(this.#rightBefore, this.right, start);
     this.leftStep = (leftEnd - this.left) / frames;
     this.rightStep = (rightEnd - this.right) / frames;
   }
 
-  #ramp(frame: number): void {
+  #moveToInterval(frame: number): void {
     const { volumeEnv, panEnv } = this.#settings;
     const start = frame - automationOffset(frame);
-    if (start !== this.#to) this.#readEnd(start);
+    if (start !== this.#to) this.#computeEndGains(start);
     this.#leftStart = this.#leftEnd;
     this.#rightStart = this.#rightEnd;
     this.#from = start;
     this.#to = start + automationFrames;
-    if (volumeEnv || panEnv) this.#readEnd(this.#to);
+    if (volumeEnv || panEnv) this.#computeEndGains(this.#to);
     else this.#to = Number.POSITIVE_INFINITY;
   }
 
-  #readEnd(frame: number): void {
+  #computeEndGains(frame: number): void {
     const { gain, pan, volumeEnv, panEnv, panLaw } = this.#settings;
-    const heard = volumeEnv || panEnv ? this.#history.before(frame, this.latency) : 0;
-    const volume = gain * envelopeAt(volumeEnv, heard);
+    const delayedFrame = volumeEnv || panEnv ? this.#history.frameBefore(frame, this.latency) : 0;
+    const volume = gain * envelopeAt(volumeEnv, delayedFrame);
     this.#leftEnd = volume;
     this.#rightEnd = volume;
     if (panLaw === undefined) return;
-    const panned = pan + envelopeAt(panEnv, heard, 0);
+    const panned = pan + envelopeAt(panEnv, delayedFrame, 0);
     this.#leftEnd *= panGain(panned, panLaw);
     this.#rightEnd *= panGain(-panned, panLaw);
   }
 }
 
-function mix(before: number, now: number, share: number): number {
-  return before + (now - before) * share;
+function interpolate(before: number, now: number, fraction: number): number {
+  return before + (now - before) * fraction;
 }

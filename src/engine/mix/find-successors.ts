@@ -11,22 +11,22 @@ export function findSuccessors(
   groups: readonly ClipGroup[],
   now: number,
 ): ReadonlyMap<ClipGroup, ClipPlayer> {
-  const sounds = ({ fx, start, end }: ClipGroup) => fx !== undefined && now >= start && now < end;
+  const isSounding = ({ fx, start, end }: ClipGroup) => fx !== undefined && now >= start && now < end;
   const successors = new Map<ClipGroup, ClipPlayer>();
-  const free = new Set(players);
-  const settle = (open: readonly ClipGroup[], candidates: readonly ClipPlayer[], nameOf: NameOf) => {
+  const unassigned = new Set(players);
+  const assign = (wanted: readonly ClipGroup[], candidates: readonly ClipPlayer[], nameOf: NameOf) => {
     const byName = new Map(candidates.map((player) => [nameOf(player.group), player]));
-    for (const group of open) {
+    for (const group of wanted) {
       const player = byName.get(nameOf(group));
-      if (player && !successors.has(group) && free.delete(player)) successors.set(group, player);
+      if (player && !successors.has(group) && unassigned.delete(player)) successors.set(group, player);
     }
   };
-  const sounding = groups.filter(sounds);
-  const atWork = players.filter(({ group }) => sounds(group));
-  settle(sounding, atWork, ({ id }) => id);
-  const others = atWork.filter((player) => free.has(player));
-  settle(sounding, others, ({ fx }) => fx![0].key);
-  settle(groups, [...free], ({ id }) => id);
+  const soundingGroups = groups.filter(isSounding);
+  const soundingPlayers = players.filter(({ group }) => isSounding(group));
+  assign(soundingGroups, soundingPlayers, ({ id }) => id);
+  const others = soundingPlayers.filter((player) => unassigned.has(player));
+  assign(soundingGroups, others, ({ fx }) => fx![0].key);
+  assign(groups, [...unassigned], ({ id }) => id);
   return successors;
 }
 

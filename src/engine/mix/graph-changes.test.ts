@@ -9,8 +9,8 @@ function send(graphs: readonly MixGraph[]) {
   const sender = new GraphSender();
   const receiver = new GraphReceiver();
   return graphs.map((graph) => {
-    const { change, moving } = sender.diff(graph);
-    const crossed = structuredClone(change, { transfer: moving });
+    const { change, buffers } = sender.diff(graph);
+    const crossed = structuredClone(change, { transfer: buffers });
     expect(receiver.apply(structuredClone(crossed))).toEqual(packGraph(graph));
     return crossed;
   });

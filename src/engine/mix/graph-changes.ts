@@ -21,27 +21,29 @@ export class GraphSender {
   #tables: ReadonlySet<string> = new Set();
 
   /** Returns the difference from the previous graph, and the buffers to transfer with it. */
-  diff(graph: MixGraph): { change: GraphChange; moving: ArrayBuffer[] } {
+  diff(graph: MixGraph): { change: GraphChange; buffers: ArrayBuffer[] } {
     const packed = packGraph(graph);
     const sentTracks = this.#tracks;
     const sentTables = this.#tables;
-    const moving: ArrayBuffer[] = [];
+    const buffers: ArrayBuffer[] = [];
     this.#tracks = new Map(packed.tracks.map((track) => [track.id, track]));
     this.#tables = new Set(tablesOf(packed).map(([name]) => name));
 
     // Copied and transferred, since cloning a long array would block the audio thread.
-    const move = <Values extends Float32Array | Float64Array>(values: Values): Values => {
+    const copyForTransfer = <Values extends Float32Array | Float64Array>(values: Values): Values => {
       const copy = values.slice() as Values;
-      moving.push(copy.buffer as ArrayBuffer);
+      buffers.push(copy.buffer as ArrayBuffer);
       return copy;
     };
     const packTable = (entry: ChainEntry, table: ChainData): ChainData => ({
       ...table,
-      values: sentTables.has(nameOf(entry, table)) ? nothing : move(table.values),
+      values: sentTables.has(tableKey(entry, table)) ? alreadySent : copyForTransfer(table.values),
     });
     const packClips = (group: ClipGroup): ClipGroup => {
       const { rows } = group.clips;
-      return rows.length < longRows ? group : { ...group, clips: { ...group.clips, rows: move(rows) } };
+      return rows.length < minTransferredRows
+        ? group
+        : { ...group, clips: { ...group.clips, rows: copyForTransfer(rows) } };
     };
     const packTables = <Host extends { fx?: ChainEntry[] }>(host: Host): Host => {
       if (!host.fx?.some(({ data }) => data)) return host;
@@ -62,7 +64,7 @@ export class GraphSender {
         return { ...packTables(track), clips };
       }),
     };
-    return { change, moving };
+    return { change, buffers };
   }
 }
 
@@ -86,17 +88,17 @@ export class GraphReceiver {
   }
 }
 
-const nothing = new Float32Array(0);
+const alreadySent = new Float32Array(0);
 
 /** The length from which on transferring a clip table is faster than cloning it. */
-const longRows = 10_000;
+const minTransferredRows = 10_000;
 
 function tablesOf(graph: PackedGraph): [name: string, table: ChainData][] {
   return effectsOf(graph).flatMap((entry) =>
-    (entry.data ?? []).map((table): [string, ChainData] => [nameOf(entry, table), table]),
+    (entry.data ?? []).map((table): [string, ChainData] => [tableKey(entry, table), table]),
   );
 }
 
-function nameOf({ key }: ChainEntry, { slot, id }: ChainData): string {
+function tableKey({ key }: ChainEntry, { slot, id }: ChainData): string {
   return `${key} ${slot} ${id}`;
 }

@@ -39,8 +39,8 @@ export class MasterMixer {
   }
 
   /** Continues pending changes. Returns whether more remain. */
-  settle(): boolean {
-    return this.#effects?.settle() ?? false;
+  continueChanges(): boolean {
+    return this.#effects?.continueChanges() ?? false;
   }
 
   /** Aligns all inputs to the slowest one. Returns the latency of the whole mix. */

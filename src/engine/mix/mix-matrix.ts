@@ -13,7 +13,7 @@ export interface MatrixGain {
 /** A sparse mixing matrix from the channels of one signal to those of another. */
 export type MixMatrix = readonly MatrixGain[];
 
-const half = Math.SQRT1_2;
+const halfPower = Math.SQRT1_2;
 
 /** The identity matrix. */
 function identityMatrix(channels: number): MixMatrix {
@@ -24,10 +24,10 @@ function identityMatrix(channels: number): MixMatrix {
 export const stereoDownmix: MixMatrix = [
   { from: 0, to: 0, gain: 1 },
   { from: 1, to: 1, gain: 1 },
-  { from: 2, to: 0, gain: half },
-  { from: 2, to: 1, gain: half },
-  { from: 4, to: 0, gain: half },
-  { from: 5, to: 1, gain: half },
+  { from: 2, to: 0, gain: halfPower },
+  { from: 2, to: 1, gain: halfPower },
+  { from: 4, to: 0, gain: halfPower },
+  { from: 5, to: 1, gain: halfPower },
 ];
 
 /**
@@ -35,8 +35,12 @@ export const stereoDownmix: MixMatrix = [
  * right alternately.
  */
 export function fileDownmix(channels: number): MixMatrix {
-  const further = Array.from({ length: channels - 6 }, (_, i) => ({ from: 6 + i, to: i % 2, gain: half }));
-  return [...stereoDownmix, ...further];
+  const extraChannels = Array.from({ length: channels - 6 }, (_, i) => ({
+    from: 6 + i,
+    to: i % 2,
+    gain: halfPower,
+  }));
+  return [...stereoDownmix, ...extraChannels];
 }
 
 /** The matrix from a clip's source to the 2 or 6 channels of its track. */

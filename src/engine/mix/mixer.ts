@@ -40,7 +40,7 @@ export class Mixer {
   #order: readonly TrackMixer[] = [];
   #master: MasterMixer;
   #rampFrames = 0;
-  #unsettled = false;
+  #hasPendingChanges = false;
   /** The piece that was mixed last, and its frames on the timeline. */
   #piece = makeBuffers(2);
   #pieceStart = 0;
@@ -71,27 +71,27 @@ export class Mixer {
   set({ tracks, master, surround = false, panLaw }: PackedGraph, rampFrames = 0): void {
     if (surround !== (this.channels === 6)) this.#reset(surround ? 6 : 2);
     const law = panExponent(panLaw);
-    const reroutes = law !== this.#context.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
+    const isRerouted = law !== this.#context.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
     this.#context.panLaw = law;
     this.#rampFrames = rampFrames;
-    const leaving = reroutes ? this.#updateTracks(tracks) : [];
+    const removed = isRerouted ? this.#updateTracks(tracks) : [];
     const changed = tracks.flatMap((track) => {
       const mixer = this.#tracks.get(track.id);
-      return mixer && (reroutes || mixer.track !== track) ? [{ track, mixer }] : [];
+      return mixer && (isRerouted || mixer.track !== track) ? [{ track, mixer }] : [];
     });
     // A new track is heard once its output is valid. Tracks that it replaces stay until then.
     let wait = 0;
     for (const { track, mixer } of changed) {
-      const filling = mixer.set(track, rampFrames);
-      if (mixer.gone) wait = Math.max(wait, filling);
+      const framesUntilValid = mixer.set(track, rampFrames);
+      if (mixer.isDisconnected) wait = Math.max(wait, framesUntilValid);
     }
-    for (const mixer of leaving) mixer.connect([], rampFrames, wait);
+    for (const mixer of removed) mixer.connect([], rampFrames, wait);
     for (const { track, mixer } of changed) {
-      mixer.connect(this.#destinationsOf(track, mixer.channels), rampFrames, mixer.gone ? wait : 0);
+      mixer.connect(this.#destinationsOf(track, mixer.channels), rampFrames, mixer.isDisconnected ? wait : 0);
     }
     this.#master.set(master, rampFrames);
     this.#graphTracks = tracks;
-    this.#settle();
+    this.#continueChanges();
   }
 
   /** Clears all state, for playback from another position. */
@@ -101,7 +101,7 @@ export class Mixer {
     this.#rampFrames = 0;
     for (const track of this.#order) track.restart();
     this.#master.restart();
-    this.#settle();
+    this.#continueChanges();
   }
 
   /**
@@ -134,7 +134,7 @@ export class Mixer {
   }
 
   #renderPiece(frame: number, frames: number): void {
-    if (this.#unsettled) this.#settle();
+    if (this.#hasPendingChanges) this.#continueChanges();
     this.#context.history.record(frame, frames, this.latency);
     this.#master.input.clear();
     for (const { input } of this.#order) input.clear();
@@ -165,9 +165,9 @@ export class Mixer {
       if (!this.#metered && !track.bus && !audible.has(track.id)) continue;
       const channels = this.channels === 6 && track.six ? 6 : 2;
       const known = before.get(track.id);
-      const fits = known?.channels === channels && known.isBus === Boolean(track.bus);
-      if (fits) before.delete(track.id);
-      this.#tracks.set(track.id, fits ? known : new TrackMixer(track, channels, this.#context));
+      const isReusable = known?.channels === channels && known.isBus === Boolean(track.bus);
+      if (isReusable) before.delete(track.id);
+      this.#tracks.set(track.id, isReusable ? known : new TrackMixer(track, channels, this.#context));
     }
     const staying = order.flatMap((id) => this.#tracks.get(id) ?? []);
     const kept = new Set(staying);
@@ -190,10 +190,10 @@ export class Mixer {
     for (const send of track.sends ?? []) {
       const bus = this.#tracks.get(send.target);
       if (!bus?.isBus || send.target === track.id) continue;
-      const sent = sendMatrix(send, channels, bus.channels, this.#context.panLaw);
+      const sendGains = sendMatrix(send, channels, bus.channels, this.#context.panLaw);
       destinations.push({
         to: bus.input,
-        matrix: isAudibleAt(track.id, send.target) ? sent : [],
+        matrix: isAudibleAt(track.id, send.target) ? sendGains : [],
         preFader: send.pre,
       });
     }
@@ -201,12 +201,12 @@ export class Mixer {
   }
 
   /** Continues pending changes, and updates the latency compensation. */
-  #settle(): void {
-    this.#unsettled = this.#master.settle();
-    for (const track of this.#order) if (track.settle()) this.#unsettled = true;
-    if (this.#order.some(({ gone }) => gone)) {
-      for (const track of this.#order) if (track.gone) track.free();
-      this.#order = this.#order.filter(({ gone }) => !gone);
+  #continueChanges(): void {
+    this.#hasPendingChanges = this.#master.continueChanges();
+    for (const track of this.#order) if (track.continueChanges()) this.#hasPendingChanges = true;
+    if (this.#order.some(({ isDisconnected }) => isDisconnected)) {
+      for (const track of this.#order) if (track.isDisconnected) track.free();
+      this.#order = this.#order.filter(({ isDisconnected }) => !isDisconnected);
     }
     this.#master.input.minLatency = 0;
     for (const { input } of this.#order) input.minLatency = 0;

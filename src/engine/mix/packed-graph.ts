@@ -17,7 +17,7 @@ export interface ClipGroup {
   readonly start: number;
   readonly end: number;
   /** The start of the first clip. The effects' output is muted until then. */
-  readonly heard: number;
+  readonly audibleStart: number;
   /** The length of the fade in from there, in frames. */
   readonly fadeIn: number;
   /** The tail of the effects, in frames. */
@@ -78,18 +78,18 @@ const groupClips = memoize((clips: readonly MixClip[]): ClipGroup[] => {
     else groups.set(id, [clip]);
   }
   return [...groups].map(([id, members]) => {
-    const heard = firstStart(members);
+    const audibleStart = firstStart(members);
     const all = id === null ? members : [...members.flatMap(preRollOf), ...members];
     return {
       id,
       clips: packClips(all),
       fx: id === null ? undefined : members[0].fx,
-      start: Math.min(heard, firstStart(all)),
+      start: Math.min(audibleStart, firstStart(all)),
       end: members.reduce(
         (last, { start, length }) => Math.max(last, start + length),
         Number.NEGATIVE_INFINITY,
       ),
-      heard,
+      audibleStart,
       fadeIn: members.reduce((fadeIn, clip) => (clip.preRoll ? fadeInAfterPreRoll(clip) : fadeIn), 0),
       tail: members.reduce((longest, { fxTail = 0 }) => Math.max(longest, fxTail), 0),
     };
@@ -107,7 +107,7 @@ function firstStart(clips: readonly MixClip[]): number {
 }
 
 /** The share of a pre-roll that fades out, for clips that fade in. A hard end would ring in the effects as a click. */
-const fadingShare = 0.25;
+const fadedFraction = 0.25;
 
 /** The pre-roll of a clip, as a clip before it, at the level at which that begins. */
 function preRollOf(clip: MixClip): MixClip[] {
@@ -115,7 +115,7 @@ function preRollOf(clip: MixClip): MixClip[] {
   if (preRoll === 0) return [];
   const before = {
     ...clip,
-    spliceFade: spliceFade && mirrored(spliceFade),
+    spliceFade: spliceFade && mirrorFade(spliceFade),
     overlapFades: undefined,
     start: clip.start - preRoll,
     offset: clip.offset - preRoll,
@@ -126,10 +126,10 @@ function preRollOf(clip: MixClip): MixClip[] {
   if (fadeIn > 0 && base > 0) return [before];
   const constant = { ...before, fadeIn: Number.NEGATIVE_INFINITY };
   if (fadeIn <= 0) return [constant];
-  return [{ ...constant, full: 0, fadeOut: fadingShare * preRoll, fadeOutCurve: cosineCurve }];
+  return [{ ...constant, full: 0, fadeOut: fadedFraction * preRoll, fadeOutCurve: cosineCurve }];
 }
 
 /** Mirrors a crossfade at its silent frame: the pre-roll fades out before it as the clip fades in behind it. */
-function mirrored([silent, full]: SpliceFade): SpliceFade {
+function mirrorFade([silent, full]: SpliceFade): SpliceFade {
   return [silent, 2 * silent - full];
 }

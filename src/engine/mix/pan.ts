@@ -15,7 +15,7 @@ export function panExponent(law?: PanLaw): number {
 
 /** The left side's gain at a pan from -1 to 1. The right side's is that of the opposite pan. */
 export function panGain(pan: number, exponent: number): number {
-  const held = Math.min(1, Math.max(-1, pan));
-  if (exponent === 0) return held > 0 ? 1 - held : 1;
-  return Math.max(0, Math.cos(((held + 1) * Math.PI) / 4)) ** exponent;
+  const clamped = Math.min(1, Math.max(-1, pan));
+  if (exponent === 0) return clamped > 0 ? 1 - clamped : 1;
+  return Math.max(0, Math.cos(((clamped + 1) * Math.PI) / 4)) ** exponent;
 }

@@ -42,24 +42,24 @@ export class PositionHistory {
    * Finds the frame that was mixed `ago` frames before the end of the latest block. False: playback had not begun yet.
    */
   find(ago: number): boolean {
-    const moment = this.#mixed - ago;
+    const position = this.#mixed - ago;
     const spans = this.#spans;
     this.run = Number.POSITIVE_INFINITY;
     for (let i = spans.length - 1; i >= 0; i--) {
       const { mixed, frame } = spans[i];
-      if (mixed <= moment) {
-        this.frame = frame + moment - mixed;
+      if (mixed <= position) {
+        this.frame = frame + position - mixed;
         return true;
       }
-      this.run = mixed - moment;
+      this.run = mixed - position;
     }
     return false;
   }
 
-  /** The frame that was mixed `late` frames before `frame`, which must be close to the latest block. */
-  before(frame: number, late: number): number {
-    if (late === 0) return frame;
-    const ago = this.#next - frame + late;
-    return this.find(ago) ? this.frame : frame - late;
+  /** The frame that was mixed `latency` frames before `frame`, which must be close to the latest block. */
+  frameBefore(frame: number, latency: number): number {
+    if (latency === 0) return frame;
+    const ago = this.#next - frame + latency;
+    return this.find(ago) ? this.frame : frame - latency;
   }
 }

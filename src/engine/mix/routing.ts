@@ -13,25 +13,25 @@ export interface Routing {
 
 type Tracks = readonly PackedTrack[];
 /** The adjacency list: the buses that each track feeds, by its output and its sends. */
-type Feeding = ReadonlyMap<string, ReadonlySet<string>>;
+type BusesByTrack = ReadonlyMap<string, ReadonlySet<string>>;
 
 export function routeTracks(tracks: Tracks): Routing {
   const buses = new Set(tracks.filter((track) => track.bus).map(({ id }) => id));
-  const isFed = (track: PackedTrack, id = track.id) => id !== track.id && buses.has(id);
+  const feedsBus = (track: PackedTrack, id = track.id) => id !== track.id && buses.has(id);
   const outputs = new Map(
-    tracks.filter((track) => isFed(track, track.output)).map((track) => [track.id, track.output!]),
+    tracks.filter((track) => feedsBus(track, track.output)).map((track) => [track.id, track.output!]),
   );
-  const feeding = new Map(
+  const fedBuses = new Map(
     tracks.map((track) => {
       const targets = [track.output, ...(track.sends ?? []).map(({ target }) => target)];
-      return [track.id, new Set(targets.filter((id) => id !== undefined && isFed(track, id)))] as const;
+      return [track.id, new Set(targets.filter((id) => id !== undefined && feedsBus(track, id)))] as const;
     }),
-  ) as Feeding;
+  ) as BusesByTrack;
   const plain = tracks.filter((track) => !track.bus).map(({ id }) => id);
   return {
-    order: [...plain, ...inFeedingOrder([...buses], feeding)],
+    order: [...plain, ...sortTopologically([...buses], fedBuses)],
     outputs,
-    ...applyMuteAndSolo(tracks, feeding),
+    ...applyMuteAndSolo(tracks, fedBuses),
   };
 }
 
@@ -39,37 +39,37 @@ export function routeTracks(tracks: Tracks): Routing {
 export function tracksInMix(tracks: Tracks): ReadonlySet<string> {
   const { outputs, isAudibleAt } = routeTracks(tracks);
   // A breadth-first search from the master, which has no id: the loop also visits what it adds.
-  const reaching = new Set(['']);
-  for (const bus of reaching) {
+  const reachingMaster = new Set(['']);
+  for (const bus of reachingMaster) {
     for (const { id, sends = [] } of tracks) {
       const feeds = (outputs.get(id) ?? '') === bus || sends.some(({ target }) => target === bus);
-      if (feeds && isAudibleAt(id, bus)) reaching.add(id);
+      if (feeds && isAudibleAt(id, bus)) reachingMaster.add(id);
     }
   }
-  return reaching;
+  return reachingMaster;
 }
 
 /** Whether two lists of tracks have the same routing, however else the tracks differ. */
 export function isRoutedAlike(tracks: Tracks, others: Tracks): boolean {
   return (
     tracks.length === others.length &&
-    tracks.every((track, i) => track === others[i] || routingFacts(track) === routingFacts(others[i]))
+    tracks.every((track, i) => track === others[i] || routingKey(track) === routingKey(others[i]))
   );
 }
 
-function routingFacts({ id, bus, output, mute, solo, soloSafe, sends = [] }: PackedTrack): string {
+function routingKey({ id, bus, output, mute, solo, soloSafe, sends = [] }: PackedTrack): string {
   const targets = sends.map(({ target }) => target);
   return JSON.stringify([id, Boolean(bus), output, Boolean(mute), Boolean(solo), Boolean(soloSafe), targets]);
 }
 
 /** Sorts buses topologically. In a cycle, the one listed first comes first. */
-function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
+function sortTopologically(buses: readonly string[], fedBuses: BusesByTrack): string[] {
   const depths = new Map<string, number>();
   const depthOf = (bus: string): number => {
     const known = depths.get(bus);
     if (known !== undefined) return known;
     depths.set(bus, 0);
-    const depth = Math.max(0, ...[...feeding.get(bus)!].map((next) => 1 + depthOf(next)));
+    const depth = Math.max(0, ...[...fedBuses.get(bus)!].map((next) => 1 + depthOf(next)));
     depths.set(bus, depth);
     return depth;
   };
@@ -80,17 +80,17 @@ function inFeedingOrder(buses: readonly string[], feeding: Feeding): string[] {
  * While any track is soloed, a connection is audible only if a soloed track is upstream or downstream of it. So a soloed
  * reverb plays without the dry signal of the tracks that feed it.
  */
-function applyMuteAndSolo(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audible' | 'isAudibleAt'> {
-  const soloing = tracks.some((track) => track.solo && !track.soloSafe);
+function applyMuteAndSolo(tracks: Tracks, fedBuses: BusesByTrack): Pick<Routing, 'audible' | 'isAudibleAt'> {
+  const hasSolo = tracks.some((track) => track.solo && !track.soloSafe);
   const soloed = new Set(tracks.filter((track) => track.solo).map(({ id }) => id));
   /** Soloed tracks and all that they feed. Without solo, all tracks. */
   const downstream = new Set<string>();
   /** Soloed tracks and all that feed them. */
   const upstream = new Set<string>();
   for (const { id, solo, soloSafe } of tracks) {
-    const path = [id, ...reachedFrom(id, feeding)];
+    const path = [id, ...busesDownstreamOf(id, fedBuses)];
     if (solo) for (const track of path) downstream.add(track);
-    if (soloSafe || !soloing) downstream.add(id);
+    if (soloSafe || !hasSolo) downstream.add(id);
     if (path.some((track) => soloed.has(track))) upstream.add(id);
   }
   const isAudible = ({ id, mute }: PackedTrack) => !mute && (downstream.has(id) || upstream.has(id));
@@ -100,11 +100,11 @@ function applyMuteAndSolo(tracks: Tracks, feeding: Feeding): Pick<Routing, 'audi
 }
 
 /** All buses that a track feeds, directly or through others. */
-function reachedFrom(track: string, feeding: Feeding): Set<string> {
+function busesDownstreamOf(track: string, fedBuses: BusesByTrack): Set<string> {
   const reached = new Set<string>();
   const pending = [track];
-  for (const at of pending) {
-    for (const bus of feeding.get(at)!) {
+  for (const current of pending) {
+    for (const bus of fedBuses.get(current)!) {
       if (reached.has(bus)) continue;
       reached.add(bus);
       pending.push(bus);

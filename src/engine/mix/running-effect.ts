@@ -2,7 +2,7 @@ import type { DspExports } from '../dsp-exports';
 import type { ChainData, ChainEntry } from './chain';
 
 /** The longest tail that is not perceived as an echo, in frames. */
-const shortTail = 4800;
+const maxShortTail = 4800;
 
 /** The part of `EffectHost` that a running effect uses. */
 export interface EffectMemory {
@@ -17,7 +17,7 @@ export interface EffectMemory {
 export class RunningEffect {
   readonly key: string;
   readonly kind: number;
-  reporting = false;
+  hasReadout = false;
   /** Whether its tail is long enough to be perceived as an echo. */
   hasLongTail = false;
   /** Whether it has run, or was reset, since its live values were last read. */
@@ -48,8 +48,8 @@ export class RunningEffect {
       dsp.fx_set(this.handle, index, params[index]);
       this.#params[index] = params[index];
     }
-    this.reporting = Boolean(readout);
-    this.hasLongTail = tail > shortTail;
+    this.hasReadout = Boolean(readout);
+    this.hasLongTail = tail > maxShortTail;
   }
 
   /** Clears its state. */

@@ -83,8 +83,8 @@ export function widenSamples(to: Float64Array, from: Float32Array, at: number, f
   }
 }
 
-/** As `addSamples`, also multiplied by `shape`, beginning at `shapeAt`. */
-export function addShaped(
+/** As `addSamples`, also multiplied by `fades`, beginning at `fadesAt`. */
+export function addFadedSamples(
   to: Float64Array,
   at: number,
   from: Float32Array,
@@ -92,29 +92,29 @@ export function addShaped(
   frames: number,
   gain: number,
   step: number,
-  shape: Float64Array,
-  shapeAt: number,
+  fades: Float64Array,
+  fadesAt: number,
 ): void {
-  for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i) * shape[shapeAt + i];
+  for (let i = 0; i < frames; i++) to[at + i] += from[start + i] * (gain + step * i) * fades[fadesAt + i];
 }
 
 export function applyGain(samples: Samples, frames: number, gain: number, step: number): void {
   for (let i = 0; i < frames; i++) samples[i] *= gain + step * i;
 }
 
-/** Narrows the stereo image: a `share` of 1 gives mono. */
+/** Narrows the stereo image: an `amount` of 1 gives mono. */
 export function narrowStereo(
   left: Samples,
   right: Samples,
   frames: number,
-  share: number,
+  amount: number,
   step: number,
 ): void {
   for (let i = 0; i < frames; i++) {
     const average = (left[i] + right[i]) / 2;
-    const now = share + step * i;
-    left[i] += (average - left[i]) * now;
-    right[i] += (average - right[i]) * now;
+    const current = amount + step * i;
+    left[i] += (average - left[i]) * current;
+    right[i] += (average - right[i]) * current;
   }
 }
 

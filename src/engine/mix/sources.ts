@@ -45,8 +45,8 @@ export function copyChunk(
 ): SourceChunk {
   const start = index * sourceChunkFrames;
   const length = Math.max(0, Math.min(sourceChunkFrames, (channels[0]?.length ?? 0) - start));
-  const fits = used.length === channels.length && used[0]?.length === length;
-  const arrays = fits ? used : makeArrays(channels.length, length);
+  const isReusable = used.length === channels.length && used[0]?.length === length;
+  const arrays = isReusable ? used : makeArrays(channels.length, length);
   channels.forEach((channel, c) => channel.read(start, arrays[c]));
   return { key, index, channels: arrays };
 }
@@ -58,8 +58,8 @@ export function buffersOf(channels: SourceChunk['channels']): ArrayBuffer[] {
 
 /** Creates views of one buffer, since each transferred buffer costs the audio thread time. */
 function makeArrays(count: number, length: number): SourceChunk['channels'] {
-  const all = new Float32Array(count * length);
-  return Array.from({ length: count }, (_, c) => all.subarray(c * length, (c + 1) * length));
+  const joined = new Float32Array(count * length);
+  return Array.from({ length: count }, (_, c) => joined.subarray(c * length, (c + 1) * length));
 }
 
 /**
@@ -77,8 +77,8 @@ export function visitChunks(
       const clip = new ClipReader(table);
       for (let row = clip.rowFrom(to) - 1; row >= 0; row--) {
         clip.moveTo(row);
-        const { start, end, offset, source, reach } = clip;
-        if (reach <= from) break;
+        const { start, end, offset, source, latestEnd } = clip;
+        if (latestEnd <= from) break;
         const first = offset + Math.max(from, start) - start;
         const last = offset + Math.min(to, end) - start - 1;
         if (last < first) continue;

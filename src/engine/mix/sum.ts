@@ -16,17 +16,17 @@ export class Sum {
   /** The latency of its slowest input, and that of all inputs after latency compensation, in frames. */
   minLatency = 0;
   latency = 0;
-  readonly #own: readonly Float64Array[];
+  readonly #channels: readonly Float64Array[];
   /** Holds the channels of the master. Undefined for tracks. */
   readonly #masterBuffers: SignalBuffers | undefined;
 
   constructor(channels: number, masterBuffers?: SignalBuffers) {
-    this.#own = makeBuffers(channels);
+    this.#channels = makeBuffers(channels);
     this.#masterBuffers = masterBuffers;
   }
 
   get channels(): readonly Float64Array[] {
-    return this.#masterBuffers?.master(this.#own.length) ?? this.#own;
+    return this.#masterBuffers?.master(this.#channels.length) ?? this.#channels;
   }
 
   clear(): void {
@@ -44,6 +44,6 @@ export class Sum {
     step: number,
   ): void {
     if (this.#masterBuffers) this.#masterBuffers.addToMaster(to, signal, from, frames, gain, step);
-    else addSignal(this.#own[to], signal[from], frames, gain, step);
+    else addSignal(this.#channels[to], signal[from], frames, gain, step);
   }
 }

@@ -8,10 +8,10 @@ import { makeBuffers } from './sum';
 /** The common interface of effect chains for any number of channels. */
 export type MixEffects = Pick<
   EffectChain,
-  'empty' | 'latency' | 'isRamping' | 'set' | 'restart' | 'settle' | 'free' | 'process'
+  'empty' | 'latency' | 'isRamping' | 'set' | 'restart' | 'continueChanges' | 'free' | 'process'
 >;
 
-const [copy] = makeBuffers(1);
+const [monoCopy] = makeBuffers(1);
 
 /** Creates the effect chain of a track or the master. */
 export function makeMixEffects(host: EffectHost, channels: number): MixEffects {
@@ -40,8 +40,8 @@ abstract class ChainGroup implements MixEffects {
     for (const chain of this.#chains) chain.restart();
   }
 
-  settle(): boolean {
-    return this.#chains.filter((chain) => chain.settle()).length > 0;
+  continueChanges(): boolean {
+    return this.#chains.filter((chain) => chain.continueChanges()).length > 0;
   }
 
   free(): void {
@@ -100,55 +100,55 @@ export class SurroundEffects extends ChainGroup {
  * stereo effects and chains of six-channel effects.
  */
 class SurroundChain extends ChainGroup {
-  readonly #turns: MixEffects[];
+  readonly #runs: MixEffects[];
   readonly #host: EffectHost;
 
   constructor(host: EffectHost) {
-    const turns: MixEffects[] = [new SurroundEffects(host)];
-    super(turns);
-    this.#turns = turns;
+    const runs: MixEffects[] = [new SurroundEffects(host)];
+    super(runs);
+    this.#runs = runs;
     this.#host = host;
   }
 
   get empty(): boolean {
-    return this.#turns.every(({ empty }) => empty);
+    return this.#runs.every(({ empty }) => empty);
   }
 
   get latency(): number {
-    return this.#turns.reduce((sum, { latency }) => sum + latency, 0);
+    return this.#runs.reduce((sum, { latency }) => sum + latency, 0);
   }
 
   set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, rampFrames = 0): void {
-    const rows = inTurns(fx);
-    while (this.#turns.length < rows.length) {
-      const isForSix = this.#turns.length % 2 === 1;
-      this.#turns.push(isForSix ? new EffectChain(this.#host, 6) : new SurroundEffects(this.#host));
+    const effectRuns = splitIntoRuns(fx);
+    while (this.#runs.length < effectRuns.length) {
+      const isForSix = this.#runs.length % 2 === 1;
+      this.#runs.push(isForSix ? new EffectChain(this.#host, 6) : new SurroundEffects(this.#host));
     }
-    let before = 0;
-    for (const [index, turn] of this.#turns.entries()) {
-      const row = rows[index] ?? [];
-      const blended = { fxMix, fxWet: clamp(fxWet - before, 0, row.length) };
-      turn.set({ fx: row, ...blended, fxDry: index === 0 ? fxDry : undefined }, rampFrames);
-      before += row.length;
+    let earlierEffects = 0;
+    for (const [index, chain] of this.#runs.entries()) {
+      const effects = effectRuns[index] ?? [];
+      const dryWet = { fxMix, fxWet: clamp(fxWet - earlierEffects, 0, effects.length) };
+      chain.set({ fx: effects, ...dryWet, fxDry: index === 0 ? fxDry : undefined }, rampFrames);
+      earlierEffects += effects.length;
     }
   }
 
   process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
-    for (const turn of this.#turns) turn.process(signal, frames, preRoll);
+    for (const chain of this.#runs) chain.process(signal, frames, preRoll);
   }
 }
 
 /**
  * Splits effects into runs that alternate between stereo and six channels. The first run is stereo, and may be empty.
  */
-function inTurns(fx: readonly ChainEntry[]): ChainEntry[][] {
-  const rows: ChainEntry[][] = [[]];
+function splitIntoRuns(fx: readonly ChainEntry[]): ChainEntry[][] {
+  const runs: ChainEntry[][] = [[]];
   for (const entry of fx) {
-    const isForSix = rows.length % 2 === 0;
-    if ((entry.channels === 6) !== isForSix) rows.push([]);
-    rows.at(-1)!.push(entry);
+    const isForSix = runs.length % 2 === 0;
+    if ((entry.channels === 6) !== isForSix) runs.push([]);
+    runs.at(-1)!.push(entry);
   }
-  return rows;
+  return runs;
 }
 
 /** The settings for the stereo chain of two of the six channels, with their part of the routing. */
@@ -167,7 +167,7 @@ function onChannels(settings: ChainHost, first: number, second: number): ChainHo
 
 /** Runs a stereo chain on a mono channel: it feeds both sides, and gets their average. */
 function processMono(chain: EffectChain, channel: Float64Array, frames: number, preRoll: boolean): void {
-  for (let i = 0; i < frames; i++) copy[i] = channel[i];
-  chain.process([channel, copy], frames, preRoll);
-  for (let i = 0; i < frames; i++) channel[i] = (channel[i] + copy[i]) / 2;
+  for (let i = 0; i < frames; i++) monoCopy[i] = channel[i];
+  chain.process([channel, monoCopy], frames, preRoll);
+  for (let i = 0; i < frames; i++) channel[i] = (channel[i] + monoCopy[i]) / 2;
 }

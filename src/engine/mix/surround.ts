@@ -56,20 +56,20 @@ export function wrapAngle(degrees: number): number {
  */
 export function surroundSpeakerGains(angle: number, radius = 100, center = 100): number[] {
   const gains = [0, 0, 0, 0, 0, 0];
-  const [first, second, share] = speakerPair(wrapAngle(angle));
-  gains[first] = Math.cos((share * Math.PI) / 2);
-  gains[second] = Math.sin((share * Math.PI) / 2);
+  const [first, second, fraction] = speakerPair(wrapAngle(angle));
+  gains[first] = Math.cos((fraction * Math.PI) / 2);
+  gains[second] = Math.sin((fraction * Math.PI) / 2);
 
-  const kept = center / 100;
-  const moved = gains[centre] * (1 - kept) * Math.SQRT1_2;
-  gains[centre] *= kept;
-  gains[0] += moved;
-  gains[1] += moved;
+  const centreFraction = center / 100;
+  const sideGain = gains[centre] * (1 - centreFraction) * Math.SQRT1_2;
+  gains[centre] *= centreFraction;
+  gains[0] += sideGain;
+  gains[1] += sideGain;
 
   const focus = radius / 100;
   for (const [speaker] of surroundSpeakerRing) {
-    const around = ((1 - focus) / Math.sqrt(5)) * (speaker === centre ? kept : 1);
-    gains[speaker] = gains[speaker] * focus + around;
+    const spreadGain = ((1 - focus) / Math.sqrt(5)) * (speaker === centre ? centreFraction : 1);
+    gains[speaker] = gains[speaker] * focus + spreadGain;
   }
 
   const power = gains.reduce((sum, gain) => sum + gain * gain, 0);
@@ -89,7 +89,7 @@ export function surroundMatrix(settings: Partial<SurroundSettings>, channels = 2
 }
 
 /** The two speakers next to an angle, and the position between them, 0 to 1. */
-function speakerPair(angle: number): [first: number, second: number, share: number] {
+function speakerPair(angle: number): [first: number, second: number, fraction: number] {
   for (let i = 1; i < surroundSpeakerRing.length; i++) {
     const [first, from] = surroundSpeakerRing[i - 1];
     const [second, to] = surroundSpeakerRing[i];

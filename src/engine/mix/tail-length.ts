@@ -12,19 +12,19 @@ export function tailFrames({ tracks, master, rate = 48000 }: PackedGraph): numbe
   const { order, outputs, audible } = routeTracks(tracks);
   const byId = new Map(tracks.map((track) => [track.id, track]));
   /** The longest tail that arrives at each bus. */
-  const arriving = new Map<string, number>();
+  const inputTails = new Map<string, number>();
   let longest = 0;
   for (const id of order) {
     const { clips, fx, sends = [] } = byId.get(id)!;
-    const fed = arriving.get(id);
-    if (!audible.has(id) || (clips.length === 0 && fed === undefined)) continue;
-    const frames = clips.reduce((most, { tail }) => Math.max(most, tail), fed ?? 0) + tailOf(fx);
+    const inputTail = inputTails.get(id);
+    if (!audible.has(id) || (clips.length === 0 && inputTail === undefined)) continue;
+    const frames = clips.reduce((most, { tail }) => Math.max(most, tail), inputTail ?? 0) + chainTail(fx);
     longest = Math.max(longest, frames);
     for (const bus of [outputs.get(id), ...sends.map(({ target }) => target)]) {
-      if (bus !== undefined) arriving.set(bus, Math.max(frames, arriving.get(bus) ?? 0));
+      if (bus !== undefined) inputTails.set(bus, Math.max(frames, inputTails.get(bus) ?? 0));
     }
   }
-  return Math.min(maxSeconds * rate, longest + tailOf(master.fx));
+  return Math.min(maxSeconds * rate, longest + chainTail(master.fx));
 }
 
 /** The tail to play after an end frame. 0 if that cuts off clips. */
@@ -33,6 +33,6 @@ export function tailAfter(graph: PackedGraph, end: number): number {
   return graph.playsTail && graph.tracks.every(isOver) ? tailFrames(graph) : 0;
 }
 
-function tailOf(chain: readonly ChainEntry[] = []): number {
+function chainTail(chain: readonly ChainEntry[] = []): number {
   return chain.reduce((sum, { enabled, tail = 0 }) => sum + (enabled ? tail : 0), 0);
 }

@@ -32,12 +32,12 @@ interface TrackOutput {
   readonly connection: Connection;
   readonly preFader: boolean;
   /** False: it fades out. */
-  wanted: boolean;
+  isConnected: boolean;
 }
 
 const unity: Gains = { left: 1, right: 1, leftStep: 0, rightStep: 0 };
-const stereo = makeBuffers(2);
-const six = makeBuffers(6);
+const stereoScratch = makeBuffers(2);
+const surroundScratch = makeBuffers(6);
 
 /**
  * Mixes one track, and fades it out after it was removed from the graph. Signal flow: clips with their effects, mono,
@@ -74,16 +74,16 @@ export class TrackMixer {
    */
   set(track: PackedTrack, rampFrames: number): number {
     // A new track fades in by its connections, so nothing else needs a ramp.
-    const pace = this.track ? rampFrames : 0;
-    this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, pace);
-    this.#effects?.set(track, pace);
+    const changeRampFrames = this.track ? rampFrames : 0;
+    this.#mono.set(track.mono && this.channels === 2 ? 1 : 0, changeRampFrames);
+    this.#effects?.set(track, changeRampFrames);
     // The input of new effects fades in before that: a delay would repeat an abrupt beginning as a click.
-    const rise = !this.track && this.#effects && !this.#effects.empty ? rampFrames : 0;
-    if (rise > 0) this.#polarity.set(0);
-    this.#polarity.set(track.invert ? -1 : 1, rise || pace);
-    if (track.clips !== this.track?.clips) this.#setClips(track, pace);
+    const fadeInFrames = !this.track && this.#effects && !this.#effects.empty ? rampFrames : 0;
+    if (fadeInFrames > 0) this.#polarity.set(0);
+    this.#polarity.set(track.invert ? -1 : 1, fadeInFrames || changeRampFrames);
+    if (track.clips !== this.track?.clips) this.#setClips(track, changeRampFrames);
     this.track = track;
-    return this.latency + rise;
+    return this.latency + fadeInFrames;
   }
 
   /**
@@ -103,12 +103,12 @@ export class TrackMixer {
         ({ connection, ...kept }) => connection.to === to && kept.preFader === preFader,
       );
       if (output) before.delete(output);
-      else this.#outputs.push((output = { connection: new Connection(to), preFader, wanted: true }));
-      output.wanted = true;
+      else this.#outputs.push((output = { connection: new Connection(to), preFader, isConnected: true }));
+      output.isConnected = true;
       output.connection.set(matrix, rampFrames, wait);
     }
     for (const output of before) {
-      output.wanted = false;
+      output.isConnected = false;
       output.connection.set([], rampFrames, wait);
     }
   }
@@ -119,7 +119,7 @@ export class TrackMixer {
   }
 
   /** Whether it has no connections: it is new, or it was removed and has faded out. */
-  get gone(): boolean {
+  get isDisconnected(): boolean {
     return this.#outputs.length === 0;
   }
 
@@ -136,21 +136,21 @@ export class TrackMixer {
     this.#mono.finish();
     this.#polarity.finish();
     this.#fader.finish();
-    this.settle();
+    this.continueChanges();
   }
 
   /** Continues pending changes. Returns whether more remain. */
-  settle(): boolean {
-    let unsettled = this.#effects?.settle() ?? false;
-    for (const player of this.#players) if (player.settle()) unsettled = true;
+  continueChanges(): boolean {
+    let hasPendingChanges = this.#effects?.continueChanges() ?? false;
+    for (const player of this.#players) if (player.continueChanges()) hasPendingChanges = true;
     if (this.#players.some(({ isFinished }) => isFinished)) {
       for (const { isFinished, effects } of this.#players) if (isFinished) effects?.free();
       this.#players = this.#players.filter(({ isFinished }) => !isFinished);
     }
-    for (const { connection } of this.#outputs) if (connection.settle()) unsettled = true;
-    const isUsed = ({ wanted, connection }: TrackOutput) => wanted || !connection.idle;
+    for (const { connection } of this.#outputs) if (connection.continueChanges()) hasPendingChanges = true;
+    const isUsed = ({ isConnected, connection }: TrackOutput) => isConnected || !connection.idle;
     if (!this.#outputs.every(isUsed)) this.#outputs = this.#outputs.filter(isUsed);
-    return unsettled;
+    return hasPendingChanges;
   }
 
   /** The first pass of latency compensation: reports the lowest possible latency to all destinations. */
@@ -183,9 +183,9 @@ export class TrackMixer {
   /** Mixes the latest block, which begins at `frame`. */
   render(frame: number, frames: number, metered: boolean): void {
     const buffers = this.#context.effects?.signalBuffers;
-    const signal = buffers?.track(this.channels) ?? (this.channels === 6 ? six : stereo);
-    let sounding = this.#start(signal);
-    for (const player of this.#players) if (player.add(signal, frames)) sounding = true;
+    const signal = buffers?.track(this.channels) ?? (this.channels === 6 ? surroundScratch : stereoScratch);
+    let hasSound = this.#readInput(signal);
+    for (const player of this.#players) if (player.add(signal, frames)) hasSound = true;
     this.#mono.advance(frames);
     this.#polarity.advance(frames);
     if (!this.#mono.isConstantAt(0)) {
@@ -196,23 +196,23 @@ export class TrackMixer {
     }
     if (this.#effects && !this.#effects.empty) {
       this.#effects.process(signal, frames);
-      sounding = true;
+      hasSound = true;
     }
     this.#fader.moveTo(frame, frames);
-    if (metered && sounding) this.meter.measure(signal, frames, this.#fader, buffers);
+    if (metered && hasSound) this.meter.measure(signal, frames, this.#fader, buffers);
     for (const { connection, preFader } of this.#outputs) {
-      connection.add(signal, frames, preFader ? unity : this.#fader, sounding);
+      connection.add(signal, frames, preFader ? unity : this.#fader, hasSound);
     }
   }
 
   /** Initializes the signal with the input of a bus, or with silence. Returns whether there was any input. */
-  #start(signal: readonly Float64Array[]): boolean {
-    const { hasInput: fed, channels } = this.input;
+  #readInput(signal: readonly Float64Array[]): boolean {
+    const { hasInput, channels } = this.input;
     for (let c = 0; c < signal.length; c++) {
-      if (fed) signal[c].set(channels[c]);
+      if (hasInput) signal[c].set(channels[c]);
       else signal[c].fill(0);
     }
-    return fed;
+    return hasInput;
   }
 
   #setClips({ clips }: PackedTrack, rampFrames: number): void {
@@ -227,9 +227,9 @@ export class TrackMixer {
       return player;
     });
     const staying = new Set(playing);
-    const leaving = this.#players.filter((player) => !staying.has(player));
-    for (const player of leaving) player.leave(rampFrames);
-    this.#players = [...playing, ...leaving];
+    const removed = this.#players.filter((player) => !staying.has(player));
+    for (const player of removed) player.fadeOut(rampFrames);
+    this.#players = [...playing, ...removed];
   }
 
   #makeClipEffects(): MixEffects | null {
@@ -239,7 +239,7 @@ export class TrackMixer {
   }
 
   /** Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is never heard. */
-  #needsCompensation({ wanted, connection }: TrackOutput): boolean {
-    return wanted && connection.to.order > this.input.order;
+  #needsCompensation({ isConnected, connection }: TrackOutput): boolean {
+    return isConnected && connection.to.order > this.input.order;
   }
 }

@@ -16,17 +16,17 @@ export class Capture {
   /** Whether `begin` was sent for this recording. */
   #begun = false;
   /** The latest request, and the number of frames until it takes effect. */
-  #wanted = false;
-  #wait = 0;
+  #isRequested = false;
+  #framesUntilSwitch = 0;
   /** Whether any input has arrived. Browsers buffer a disconnected input only after that. */
   #hasArrived = false;
   /** The delay of the input in frames: the browser has buffered it for so long while it was disconnected. */
   #delay = 0;
   #block: Float32Array<ArrayBuffer>[] = [];
   #filled = 0;
-  #left = 0;
-  #right = 0;
-  #metered = 0;
+  #leftPeak = 0;
+  #rightPeak = 0;
+  #meteredFrames = 0;
 
   constructor(rate: number, post: (report: CaptureReport, transfer?: Transferable[]) => void) {
     this.#rate = rate;
@@ -35,17 +35,17 @@ export class Capture {
 
   /** Starts or ends a recording with what the device captures now, which arrives after the delay of the input. */
   record(on: boolean): void {
-    if (on === this.#wanted) return;
-    this.#switch();
-    this.#wanted = on;
-    this.#wait = this.#delay;
-    if (this.#wait === 0) this.#switch();
+    if (on === this.#isRequested) return;
+    this.#applyRequest();
+    this.#isRequested = on;
+    this.#framesUntilSwitch = this.#delay;
+    if (this.#framesUntilSwitch === 0) this.#applyRequest();
   }
 
   /** Ends a recording at once. Nothing more comes in. */
   close(): void {
-    this.#wanted = false;
-    this.#switch();
+    this.#isRequested = false;
+    this.#applyRequest();
   }
 
   /** Processes a block of input. It has no channels while the input is disconnected or delivers nothing. */
@@ -62,13 +62,13 @@ export class Capture {
       this.#delay = Math.min(this.#delay + frames, Math.round(this.#rate * maxBufferSeconds));
     }
     this.#meter(channels, frames);
-    this.#wait -= frames;
-    if (this.#wait <= 0) this.#switch();
+    this.#framesUntilSwitch -= frames;
+    if (this.#framesUntilSwitch <= 0) this.#applyRequest();
   }
 
-  #switch(): void {
-    if (this.#recording === this.#wanted) return;
-    this.#recording = this.#wanted;
+  #applyRequest(): void {
+    if (this.#recording === this.#isRequested) return;
+    this.#recording = this.#isRequested;
     this.#begun = false;
     if (this.#recording) return;
     this.#send();
@@ -105,15 +105,15 @@ export class Capture {
 
   #meter([left, right = left]: readonly Float32Array[], frames: number): void {
     for (let i = 0; left && i < frames; i++) {
-      this.#left = Math.max(this.#left, Math.abs(left[i]));
-      this.#right = Math.max(this.#right, Math.abs(right[i]));
+      this.#leftPeak = Math.max(this.#leftPeak, Math.abs(left[i]));
+      this.#rightPeak = Math.max(this.#rightPeak, Math.abs(right[i]));
     }
-    this.#metered += frames;
-    if (this.#metered < this.#rate / 30) return;
-    this.#post({ type: 'meter', peak: [this.#left, this.#right] });
-    this.#left = 0;
-    this.#right = 0;
-    this.#metered = 0;
+    this.#meteredFrames += frames;
+    if (this.#meteredFrames < this.#rate / 30) return;
+    this.#post({ type: 'meter', peak: [this.#leftPeak, this.#rightPeak] });
+    this.#leftPeak = 0;
+    this.#rightPeak = 0;
+    this.#meteredFrames = 0;
   }
 }
 

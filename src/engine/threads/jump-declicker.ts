@@ -9,7 +9,7 @@ export class JumpDeclicker {
   readonly #last = [0, 0];
   /** The last samples before the jump. */
   readonly #held = [0, 0];
-  #left = 0;
+  #remaining = 0;
   /** The numbers of frames until the next discontinuities, ascending. */
   #discontinuities: number[] = [];
 
@@ -20,25 +20,25 @@ export class JumpDeclicker {
   /** Playback starts from silence. Its first sample needs no crossfade. */
   reset(): void {
     this.#last.fill(0);
-    this.#left = 0;
+    this.#remaining = 0;
     this.#discontinuities = [];
   }
 
   /**
-   * A seek, which resets the mix: the next block begins with silence, and the new position is heard after `late` frames
-   * of latency.
+   * A seek, which resets the mix: the next block begins with silence, and the new position is audible after `latency`
+   * frames.
    */
-  jump(late: number): void {
-    this.#discontinuities = [0, late];
+  jump(latency: number): void {
+    this.#discontinuities = [0, latency];
   }
 
   /**
-   * A jump that keeps the mix running: the sound from before it is still heard for `late` frames of latency, without
-   * the `ahead` frames that were mixed in advance.
+   * A jump that keeps the mix running: the sound from before it stays audible for `latency` frames, without the
+   * `framesAhead` frames that were mixed in advance.
    */
-  jumpWithTail(late: number, ahead: number): void {
-    const coming = this.#discontinuities.map((step) => step - ahead).filter((step) => step > 0);
-    this.#discontinuities = [0, ...coming, late];
+  jumpWithTail(latency: number, framesAhead: number): void {
+    const pending = this.#discontinuities.map((step) => step - framesAhead).filter((step) => step > 0);
+    this.#discontinuities = [0, ...pending, latency];
   }
 
   process(outputs: readonly Float32Array[]): void {
@@ -48,7 +48,7 @@ export class JumpDeclicker {
       const at = this.#discontinuities.shift()!;
       this.#fade(outputs, done, at);
       for (let c = 0; c < outputs.length; c++) this.#held[c] = this.#last[c];
-      this.#left = this.#frames;
+      this.#remaining = this.#frames;
       done = at;
     }
     this.#fade(outputs, done, length);
@@ -57,15 +57,15 @@ export class JumpDeclicker {
 
   #fade(outputs: readonly Float32Array[], from: number, to: number): void {
     if (from === to) return;
-    const end = Math.min(to, from + this.#left);
+    const end = Math.min(to, from + this.#remaining);
     for (let c = 0; c < outputs.length; c++) {
       const output = outputs[c];
       for (let i = from; i < end; i++) {
-        const share = fadeCurve((this.#left - i + from) / this.#frames, cosineCurve);
-        output[i] += (this.#held[c] - output[i]) * share;
+        const heldGain = fadeCurve((this.#remaining - i + from) / this.#frames, cosineCurve);
+        output[i] += (this.#held[c] - output[i]) * heldGain;
       }
       this.#last[c] = output[to - 1];
     }
-    this.#left -= end - from;
+    this.#remaining -= end - from;
   }
 }

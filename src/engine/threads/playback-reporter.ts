@@ -32,7 +32,7 @@ class FrameTimer {
 
 /** Reports what is played: meters 30 times a second, live values of effects 15 times, the output tap 20 times. */
 export class PlaybackReporter {
-  tapping = false;
+  isTapOn = false;
   /** The number of silent frames until now. */
   silentFrames = 0;
   readonly #rate: number;
@@ -40,9 +40,9 @@ export class PlaybackReporter {
   readonly #meters: FrameTimer;
   readonly #readouts: FrameTimer;
   readonly #taps: FrameTimer;
-  readonly #played = new OutputTap();
-  #left = 0;
-  #right = 0;
+  readonly #outputTap = new OutputTap();
+  #leftPeak = 0;
+  #rightPeak = 0;
 
   constructor(rate: number, post: (report: MixerReport, transfer?: Transferable[]) => void) {
     this.#rate = rate;
@@ -58,9 +58,9 @@ export class PlaybackReporter {
     const rightPeak = peakOf(right);
     this.silentFrames =
       leftPeak < silenceThreshold && rightPeak < silenceThreshold ? this.silentFrames + left.length : 0;
-    this.#left = Math.max(this.#left, leftPeak);
-    this.#right = Math.max(this.#right, rightPeak);
-    if (this.tapping) this.#tap(left, right, position.frame);
+    this.#leftPeak = Math.max(this.#leftPeak, leftPeak);
+    this.#rightPeak = Math.max(this.#rightPeak, rightPeak);
+    if (this.isTapOn) this.#tap(left, right, position.frame);
     if (this.#meters.advance(left.length)) this.#post(this.#readMeters(mix, position));
     if (this.#readouts.advance(left.length)) {
       const list = mix.readouts();
@@ -71,14 +71,14 @@ export class PlaybackReporter {
   /** Clears the peaks. Those from before a stop don't belong to the next playback. */
   clearPeaks({ tracks }: LiveMix): void {
     for (const { meter } of tracks.values()) meter.clear();
-    this.#left = 0;
-    this.#right = 0;
+    this.#leftPeak = 0;
+    this.#rightPeak = 0;
   }
 
   #tap(left: Float32Array, right: Float32Array, frame: number): void {
-    this.#played.push(left, right);
+    this.#outputTap.push(left, right);
     if (!this.#taps.advance(left.length)) return;
-    const { L, R } = this.#played.read();
+    const { L, R } = this.#outputTap.read();
     this.#post({ type: 'tap', frame, rate: this.#rate, L, R }, [L.buffer, R.buffer]);
   }
 
@@ -86,7 +86,7 @@ export class PlaybackReporter {
   #readMeters(mix: LiveMix, position: PlaybackPosition): MeterReport {
     const tracks: MeterReport['tracks'] = [];
     for (const [id, { meter }] of mix.tracks) tracks.push([id, meter.left, meter.right]);
-    const master: MeterReport['master'] = [this.#left, this.#right];
+    const master: MeterReport['master'] = [this.#leftPeak, this.#rightPeak];
     this.clearPeaks(mix);
     return { type: 'meters', ...position, master, tracks };
   }

@@ -45,7 +45,7 @@ export class Player {
   #path: PlayPath = { to: null, loop: null };
   #playing = false;
   /** The remaining frames of the fade out after a stop. */
-  #releaseLeft = 0;
+  #releaseRemaining = 0;
   #failed = false;
 
   constructor(host: PlayerHost) {
@@ -61,7 +61,7 @@ export class Player {
         this.#reportLatency();
         break;
       case 'graph':
-        this.#mix.setGraph(command.change, this.#isHeard ? Math.round(this.#host.rate * rampSeconds) : 0);
+        this.#mix.setGraph(command.change, this.#isAudible ? Math.round(this.#host.rate * rampSeconds) : 0);
         this.#reportLatency();
         break;
       case 'chunk':
@@ -84,7 +84,7 @@ export class Player {
         this.#playing ||= command.plays === true;
         break;
       case 'stop':
-        if (this.#playing) this.#releaseLeft = this.#releaseFrames;
+        if (this.#playing) this.#releaseRemaining = this.#releaseFrames;
         this.#playing = false;
         this.#setPosition(this.#position.frame, command.run);
         break;
@@ -98,7 +98,7 @@ export class Player {
         this.#setPath({ ...this.#path, to: command.to });
         break;
       case 'tap':
-        this.#reporter.tapping = command.on;
+        this.#reporter.isTapOn = command.on;
     }
   }
 
@@ -106,7 +106,7 @@ export class Player {
   render(outputs: readonly Float32Array[]): void {
     for (const output of outputs) output.fill(0);
     try {
-      if (!this.#isHeard) {
+      if (!this.#isAudible) {
         this.#mix.warmUp(this.#position.frame);
         return;
       }
@@ -126,8 +126,8 @@ export class Player {
     }
   }
 
-  get #isHeard(): boolean {
-    return this.#playing || this.#releaseLeft > 0;
+  get #isAudible(): boolean {
+    return this.#playing || this.#releaseRemaining > 0;
   }
 
   get #releaseFrames(): number {
@@ -136,14 +136,15 @@ export class Player {
 
   /** Renders the fade out after a stop, then resets the mix. */
   #release(outputs: readonly Float32Array[]): void {
-    const left = this.#releaseLeft;
-    const frames = Math.min(left, outputs[0].length);
-    this.#releaseLeft -= frames;
-    this.#mix.render(this.#position.frame + this.#releaseFrames - left, frames, outputs, 0, frames);
+    const remaining = this.#releaseRemaining;
+    const frames = Math.min(remaining, outputs[0].length);
+    this.#releaseRemaining -= frames;
+    this.#mix.render(this.#position.frame + this.#releaseFrames - remaining, frames, outputs, 0, frames);
     for (const output of outputs) {
-      for (let i = 0; i < frames; i++) output[i] *= fadeCurve((left - i) / this.#releaseFrames, cosineCurve);
+      for (let i = 0; i < frames; i++)
+        output[i] *= fadeCurve((remaining - i) / this.#releaseFrames, cosineCurve);
     }
-    if (this.#releaseLeft > 0) return;
+    if (this.#releaseRemaining > 0) return;
     this.#mix.restart();
     this.#reportLatency();
   }
@@ -190,13 +191,13 @@ export class Player {
   #contiguousFrames(frame: number): number {
     const frames = contiguousFrames(this.#path, frame);
     if (frame + frames !== this.#mix.end) return frames;
-    const left = frames + this.#latency;
-    const ringsOn = left <= 0 && this.#reporter.silentFrames <= maxPauseSeconds * this.#host.rate;
-    return ringsOn ? left + this.#mix.tail : left;
+    const remaining = frames + this.#latency;
+    const hasTail = remaining <= 0 && this.#reporter.silentFrames <= maxPauseSeconds * this.#host.rate;
+    return hasTail ? remaining + this.#mix.tail : remaining;
   }
 
   #moveTo(frame: number, run: number | undefined): void {
-    this.#releaseLeft = 0;
+    this.#releaseRemaining = 0;
     this.#mix.restart();
     this.#reportLatency();
     if (this.#playing) this.#declicker.jump(this.#latency);

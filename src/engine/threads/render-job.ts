@@ -13,10 +13,10 @@ const messageFrames = 8 * blockFrames;
 /** The number of messages that may be unanswered before rendering waits (backpressure). */
 const maxUnanswered = 8;
 /** The time after which a job yields to the event loop, so that it can be cancelled. */
-const turnMs = 50;
+const yieldAfterMs = 50;
 
 /** Arrays that the page has returned, for reuse by all jobs. */
-const returned = new ArrayPool(64);
+const arrayPool = new ArrayPool(64);
 
 /** An offline render: mixes a graph in blocks, and sends them to the page in larger pieces. */
 export class RenderJob {
@@ -37,13 +37,13 @@ export class RenderJob {
     const mixer = new Mixer(this.#prefetcher.store, { effects });
     mixer.set(graph);
     const { channels, latency } = mixer;
-    const makeArrays = (frames: number) => Array.from({ length: channels }, () => returned.take(frames));
+    const makeArrays = (frames: number) => Array.from({ length: channels }, () => arrayPool.take(frames));
     const total = end - start;
     const partFrames = inBlocks ? messageFrames : total;
-    const early = makeArrays(blockFrames);
+    const discarded = makeArrays(blockFrames);
     let part = makeArrays(0);
     let reported = 0;
-    let turn = performance.now();
+    let lastYield = performance.now();
     // Frames before the start are pre-roll and the latency of the effects, and are discarded.
     for (let at = -latency - preRoll, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
@@ -51,20 +51,20 @@ export class RenderJob {
       // The mixer works in pieces on the automation grid, which may reach beyond the block.
       const contiguous = total - at;
       await this.#prefetcher.fetch(frame - latency, frame + frames + automationFrames, end + latency);
-      if (performance.now() - turn > turnMs) {
+      if (performance.now() - lastYield > yieldAfterMs) {
         await new Promise((resolve) => setTimeout(resolve));
-        turn = performance.now();
+        lastYield = performance.now();
       }
       this.#page.signal.throwIfAborted();
 
       if (at < 0) {
-        mixer.render(frame, frames, early, 0, contiguous);
+        mixer.render(frame, frames, discarded, 0, contiguous);
         continue;
       }
-      const place = at % partFrames;
-      if (place === 0) part = makeArrays(Math.min(partFrames, total - at));
-      mixer.render(frame, frames, part, place, contiguous);
-      if (inBlocks && place + frames === part[0].length) await this.#send(at - place, part);
+      const partOffset = at % partFrames;
+      if (partOffset === 0) part = makeArrays(Math.min(partFrames, total - at));
+      mixer.render(frame, frames, part, partOffset, contiguous);
+      if (inBlocks && partOffset + frames === part[0].length) await this.#send(at - partOffset, part);
 
       const done = at + frames;
       if (done - reported <= total / 50 && done < total) continue;
@@ -79,8 +79,8 @@ export class RenderJob {
 
   /** Sends rendered audio. Waits while too many messages are unanswered. */
   async #send(at: number, channels: Float32Array<ArrayBuffer>[]): Promise<void> {
-    const taken = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
-    this.#unanswered.push(taken.then((unused = []) => returned.put(...unused.flat())));
+    const answer = this.#page.ask(transfer({ type: 'data', at, channels }, channels));
+    this.#unanswered.push(answer.then((unused = []) => arrayPool.put(...unused.flat())));
     if (this.#unanswered.length > maxUnanswered) await this.#unanswered.shift();
   }
 }

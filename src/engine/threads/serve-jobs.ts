@@ -1,5 +1,10 @@
 import { cancellation, isCancellation } from '../../core/command';
-import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
+import {
+  type ThreadCommand,
+  type ThreadProtocol,
+  type ThreadReport,
+  transferablesOf,
+} from './thread-protocol';
 
 /** The connection of a job in a worker to the page. */
 export interface ThreadJob<Protocol extends ThreadProtocol> {
@@ -38,7 +43,7 @@ export function serveJobs<Protocol extends ThreadProtocol>(
     else if (data.type === 'answer') jobs.get(data.id)?.takeAnswer(data.question, data.answer);
     else jobs.get(data.id)?.abort();
   });
-  reportLife();
+  reportLiveness();
   // Pending questions of an aborted job reject, which is no error.
   addEventListener('unhandledrejection', (event) => {
     if (isCancellation(event.reason)) event.preventDefault();
@@ -46,7 +51,7 @@ export function serveJobs<Protocol extends ThreadProtocol>(
 }
 
 /** Holds a lock while the worker lives. One that runs out of memory ends without an event, but releases the lock. */
-function reportLife(): void {
+function reportLiveness(): void {
   const lock = `quavelle-thread-${Math.random().toString(36).slice(2)}`;
   void navigator.locks?.request(lock, () => {
     postMessage({ type: 'alive', lock } satisfies ThreadReport<ThreadProtocol>);
@@ -98,20 +103,20 @@ class ServedJob<Protocol extends ThreadProtocol> implements ThreadJob<Protocol> 
   }
 }
 
-/** Throttles progress reports to one every `gap` milliseconds. The end is always reported. */
+/** Throttles progress reports to one every `minIntervalMs` milliseconds. The end is always reported. */
 export function throttleProgress(
   report: (fraction: number) => void,
-  gap: number,
+  minIntervalMs: number,
 ): (fraction: number) => void {
   let reported = Number.NEGATIVE_INFINITY;
   return (fraction) => {
     const now = performance.now();
-    if (fraction < 1 && now - reported < gap) return;
+    if (fraction < 1 && now - reported < minIntervalMs) return;
     reported = now;
     report(fraction);
   };
 }
 
 function post<Protocol extends ThreadProtocol>(report: ThreadReport<Protocol>, content?: unknown): void {
-  self.postMessage(report, { transfer: transferred(content) });
+  self.postMessage(report, { transfer: transferablesOf(content) });
 }

@@ -9,15 +9,15 @@ import { transfer } from './thread-protocol';
  * The approximate number of chunks per request. A busy page answers rarely, and there must be enough to render until
  * then.
  */
-const chunksAtOnce = 8;
+const chunksPerRequest = 8;
 /** Chunks that stay cached after use, for short clips that repeat. */
-const spareChunks = 8;
+const maxUnusedChunks = 8;
 
 type Chunk = Pick<SourceChunk, 'key' | 'index'>;
 
 /** The arrays of dropped chunks, for reuse by all jobs. Allocating costs more than mixing. */
-const spare: SourceChunk['channels'][] = [];
-const maxSpare = 64;
+const arrayPool: SourceChunk['channels'][] = [];
+const maxPooledChunks = 64;
 
 /** Prefetches source audio for an offline render. */
 export class SourcePrefetcher {
@@ -25,7 +25,7 @@ export class SourcePrefetcher {
   readonly #tracks: readonly PackedTrack[];
   readonly #page: ThreadJob<RenderProtocol>;
   /** The requested chunks, least recently used first. */
-  readonly #held = new Map<string, Chunk>();
+  readonly #cached = new Map<string, Chunk>();
   /** The request that loads each chunk. */
   readonly #requests = new Map<string, Promise<void>>();
   /**
@@ -45,9 +45,9 @@ export class SourcePrefetcher {
   async fetch(from: number, to: number, end: number): Promise<void> {
     if (this.#prefetchedTo < Math.min(end, to + this.#prefetchFrames / 2)) this.#prefetch(from, to, end);
     const needed = this.#request(from, to);
-    for (const [name, chunk] of this.#held) {
-      if (this.#held.size <= needed.size + this.#prefetchedChunks + spareChunks) break;
-      this.#held.delete(name);
+    for (const [name, chunk] of this.#cached) {
+      if (this.#cached.size <= needed.size + this.#prefetchedChunks + maxUnusedChunks) break;
+      this.#cached.delete(name);
       this.#drop(chunk);
     }
     for (const name of needed) await this.#requests.get(name);
@@ -55,7 +55,7 @@ export class SourcePrefetcher {
 
   /** Returns all arrays for reuse by the next job. */
   free(): void {
-    for (const chunk of this.#held.values()) this.#drop(chunk);
+    for (const chunk of this.#cached.values()) this.#drop(chunk);
   }
 
   /** Prefetches the next range. Ranges with few chunks get longer, those with many get shorter. */
@@ -63,9 +63,9 @@ export class SourcePrefetcher {
     const until = Math.min(end, to + this.#prefetchFrames);
     this.#prefetchedChunks = this.#request(Math.max(from, this.#prefetchedTo), until).size;
     this.#prefetchedTo = until;
-    if (this.#prefetchedChunks < chunksAtOnce / 2) {
-      this.#prefetchFrames = Math.min(2 * this.#prefetchFrames, chunksAtOnce * sourceChunkFrames);
-    } else if (this.#prefetchedChunks > 2 * chunksAtOnce) {
+    if (this.#prefetchedChunks < chunksPerRequest / 2) {
+      this.#prefetchFrames = Math.min(2 * this.#prefetchFrames, chunksPerRequest * sourceChunkFrames);
+    } else if (this.#prefetchedChunks > 2 * chunksPerRequest) {
       this.#prefetchFrames = Math.max(this.#prefetchFrames / 2, sourceChunkFrames);
     }
   }
@@ -77,8 +77,8 @@ export class SourcePrefetcher {
     visitChunks(this.#tracks, from, to, (key, index) => {
       const name = `${key}#${index}`;
       names.add(name);
-      if (!this.#held.delete(name)) missing.set(name, { key, index });
-      this.#held.set(name, { key, index });
+      if (!this.#cached.delete(name)) missing.set(name, { key, index });
+      this.#cached.set(name, { key, index });
     });
     if (missing.size > 0) {
       const loading = this.#load([...missing.values()]);
@@ -88,13 +88,13 @@ export class SourcePrefetcher {
   }
 
   async #load(chunks: Chunk[]): Promise<void> {
-    const used = spare.splice(-chunks.length);
+    const used = arrayPool.splice(-chunks.length);
     const loaded = await this.#page.ask(transfer({ type: 'need', chunks, used }, used.flat()));
     chunks.forEach(({ key, index }, i) => this.store.put({ key, index, channels: loaded?.[i] ?? [] }));
   }
 
   #drop({ key, index }: Chunk): void {
     const used = this.store.drop(key, index);
-    if (spare.length < maxSpare) spare.push(...used);
+    if (arrayPool.length < maxPooledChunks) arrayPool.push(...used);
   }
 }

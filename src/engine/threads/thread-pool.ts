@@ -2,7 +2,7 @@ import { type JobOptions, Thread } from './thread';
 import type { ThreadProtocol } from './thread-protocol';
 
 /** The idle time after which a thread ends. */
-const restMs = 10_000;
+const maxIdleMs = 10_000;
 
 interface Member<Protocol extends ThreadProtocol> {
   readonly thread: Thread<Protocol>;
@@ -29,7 +29,7 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
     } finally {
       // Jobs that are cancelled together all see 0 jobs left, and each sets a timer.
       clearTimeout(member.timer);
-      if (member.thread.jobs === 0) member.timer = setTimeout(() => this.#end(member), restMs);
+      if (member.thread.jobs === 0) member.timer = setTimeout(() => this.#end(member), maxIdleMs);
     }
   }
 

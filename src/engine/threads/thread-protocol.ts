@@ -26,7 +26,7 @@ export type ThreadReport<Protocol extends ThreadProtocol> =
   /** `name` distinguishes errors of the browser from the program's own. */
   | { type: 'error'; id: number; name: string; message: string };
 
-const moving = new WeakMap<object, Transferable[]>();
+const transferables = new WeakMap<object, Transferable[]>();
 
 /**
  * Marks arrays of a message as transferable: they are moved, not copied, and the sender cannot use them any more. Never
@@ -36,11 +36,11 @@ export function transfer<Message extends object>(
   message: Message,
   arrays: readonly ArrayBufferView<ArrayBuffer>[],
 ): Message {
-  moving.set(message, [...new Set(arrays.map(({ buffer }) => buffer))]);
+  transferables.set(message, [...new Set(arrays.map(({ buffer }) => buffer))]);
   return message;
 }
 
 /** The buffers to transfer with a message. */
-export function transferred(message: unknown): Transferable[] {
-  return moving.get(message as object) ?? [];
+export function transferablesOf(message: unknown): Transferable[] {
+  return transferables.get(message as object) ?? [];
 }

@@ -1,5 +1,10 @@
 import { cancellation } from '../../core/command';
-import { type ThreadCommand, type ThreadProtocol, type ThreadReport, transferred } from './thread-protocol';
+import {
+  type ThreadCommand,
+  type ThreadProtocol,
+  type ThreadReport,
+  transferablesOf,
+} from './thread-protocol';
 
 export interface JobOptions<Protocol extends ThreadProtocol> {
   /** Handles messages of the running job. Returns the answer to a question. */
@@ -75,7 +80,7 @@ export class Thread<Protocol extends ThreadProtocol> {
 
   #post(command: ThreadCommand<Protocol>, content?: unknown): void {
     this.#worker ??= this.#start();
-    this.#worker.postMessage(command, transferred(content));
+    this.#worker.postMessage(command, transferablesOf(content));
   }
 
   #start(): Worker {
@@ -88,7 +93,7 @@ export class Thread<Protocol extends ThreadProtocol> {
       if (data.type !== 'alive') return this.#receive(data);
       // Granted when the worker is gone. If it was not terminated here, it has crashed.
       void navigator.locks.request(data.lock, async () => {
-        if (this.#worker === worker && !(await missesLocks()) && this.#worker === worker) fail();
+        if (this.#worker === worker && !(await grantsHeldLocks()) && this.#worker === worker) fail();
       });
     };
     worker.onerror = ({ message }) => fail(message);
@@ -138,13 +143,13 @@ function namedError({ name, message }: { name: string; message: string }): Error
 }
 
 /** A timeout for the start of a worker. */
-const startMs = 5000;
+const startTimeoutMs = 5000;
 
 /**
  * Whether the page is granted locks that its workers hold. Happens in Chromium after site data was cleared while the
  * page is open: all new workers would seem to have crashed.
  */
-async function missesLocks(): Promise<boolean> {
+async function grantsHeldLocks(): Promise<boolean> {
   const name = `quavelle-trial-${crypto.randomUUID()}`;
   const code = `navigator.locks.request('${name}', () => { postMessage(0); return new Promise(() => {}); })`;
   const address = URL.createObjectURL(new Blob([code]));
@@ -153,7 +158,7 @@ async function missesLocks(): Promise<boolean> {
     return await new Promise<boolean>((resolve) => {
       worker.onmessage = () =>
         resolve(navigator.locks.request(name, { ifAvailable: true }, (lock) => lock !== null));
-      setTimeout(resolve, startMs, false);
+      setTimeout(resolve, startTimeoutMs, false);
     });
   } finally {
     worker.terminate();

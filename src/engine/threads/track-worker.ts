@@ -1,4 +1,4 @@
-import { type ChannelMap, isStraight } from '../channel-map';
+import { type ChannelMap, isIdentityMap } from '../channel-map';
 import type { CaptureReport } from './capture-messages';
 import type { TrackCommand } from './track-messages';
 
@@ -41,7 +41,7 @@ async function read(reader: ReadableStreamDefaultReader<AudioData>, map: Channel
     if (frames >= minFrames || (frames > 0 && isLast)) {
       const now = performance.now() - (1000 * frames) / blocks[0].sampleRate;
       const times = { received: performance.timeOrigin + now, latency: now - blocks[0].timestamp / 1000 };
-      const channels = join(blocks, frames, map);
+      const channels = joinBlocks(blocks, frames, map);
       send(
         { type: 'data', channels, times },
         channels.map(({ buffer }) => buffer),
@@ -73,15 +73,19 @@ async function skipEarlyBlocks(reader: ReadableStreamDefaultReader<AudioData>): 
 }
 
 /** Joins blocks and closes them. */
-function join(blocks: readonly AudioData[], frames: number, map: ChannelMap): Float32Array<ArrayBuffer>[] {
-  const planes = isStraight(map) ? map.slice(0, blocks[0].numberOfChannels) : map;
+function joinBlocks(
+  blocks: readonly AudioData[],
+  frames: number,
+  map: ChannelMap,
+): Float32Array<ArrayBuffer>[] {
+  const planes = isIdentityMap(map) ? map.slice(0, blocks[0].numberOfChannels) : map;
   const channels = planes.map(() => new Float32Array(frames));
   let start = 0;
   for (const block of blocks) {
     const next = start + block.numberOfFrames;
     planes.forEach((planeIndex, c) => {
-      const isThere = planeIndex >= 0 && planeIndex < block.numberOfChannels;
-      if (isThere) block.copyTo(channels[c].subarray(start, next), { planeIndex, format: 'f32-planar' });
+      const hasChannel = planeIndex >= 0 && planeIndex < block.numberOfChannels;
+      if (hasChannel) block.copyTo(channels[c].subarray(start, next), { planeIndex, format: 'f32-planar' });
     });
     block.close();
     start = next;

@@ -1,4 +1,4 @@
-import { type BlockPeaks, findBlockPeaks } from '../../audio/peaks';
+import { type BlockPeaks, computeBlockPeaks } from '../../audio/peaks';
 import { blockFrames } from '../../audio/samples';
 
 /** The samples of a channel in a block of a document, with the peaks for drawing. */
@@ -75,7 +75,7 @@ export class BlockCollector {
   }
 
   #push(channels: readonly Float32Array<ArrayBuffer>[]): void {
-    const blocks = channels.map((samples) => ({ samples, peaks: findBlockPeaks(samples) }));
+    const blocks = channels.map((samples) => ({ samples, peaks: computeBlockPeaks(samples) }));
     this.#segments.push({ frames: channels[0].length, blocks });
   }
 }

@@ -81,7 +81,7 @@ export function parseAiffChunks(chunks: Iterable<Chunk>, form: string): PcmFile 
 
 const knownChunks = ['COMM', 'SSND', 'MARK', 'NAME', 'AUTH', 'ANNO', 'FVER'];
 
-/** Returns the metadata that `describeAiff` ignores. */
+/** Returns the metadata that `parseAiffChunks` ignores. */
 export function readForeignAiff(chunks: Iterable<Chunk>): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   let hasSequentialIds = false;

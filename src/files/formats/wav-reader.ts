@@ -106,7 +106,7 @@ const droppedChunks = [
 /** Chunks with loops or beats. */
 const timedChunks = ['smpl', 'acid', 'strc', 'plst'];
 
-/** Returns the metadata that `describeWav` ignores. */
+/** Returns the metadata that `parseWavChunks` ignores. */
 export function readForeignWav(chunks: readonly Chunk[]): ForeignMetadata[] {
   const parts: ForeignMetadata[] = [];
   for (const chunk of chunks) {
