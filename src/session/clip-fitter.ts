@@ -18,7 +18,7 @@ interface Fitted {
  */
 export class ClipFitter {
   readonly #fitted = new Map<string, Fitted>();
-  /** The source lengths at that time, by id. */
+  /** The source lengths after the last fit, by id. */
   readonly #sourceLengths = new Map<string, number>();
 
   fit(state: SessionState, sourceId: string, sourceLength: number): SessionState {

@@ -79,8 +79,9 @@ export function clipsOnTrack({ clips }: Pick<SessionState, 'clips'>, trackId: st
 const noClips: readonly Clip[] = [];
 
 function reuseList(list: readonly Clip[]): readonly Clip[] {
-  const known = listsByFirst.get(list[0]);
-  if (known?.length === list.length && known.every((clip, index) => clip === list[index])) return known;
+  const previous = listsByFirst.get(list[0]);
+  if (previous?.length === list.length && previous.every((clip, index) => clip === list[index]))
+    return previous;
   listsByFirst.set(list[0], list);
   return list;
 }

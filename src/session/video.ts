@@ -47,8 +47,8 @@ export function addVideoSource(session: SessionDocument, given: Partial<VideoSou
 }
 
 export function findOrAddVideoSource(session: SessionDocument, info: VideoInfo): string {
-  const known = [...videoSources(session).values()].find(({ blob }) => blob && blob === info.blob);
-  return known?.id ?? addVideoSource(session, info);
+  const existing = [...videoSources(session).values()].find(({ blob }) => blob && blob === info.blob);
+  return existing?.id ?? addVideoSource(session, info);
 }
 
 /** The source of the video clip in a state. */
@@ -133,16 +133,16 @@ export function trimVideoClip(
   if (state.video?.locked) return state;
   return updateVideoClip(state, (clip) => {
     const { start, offset, length, cuts = [] } = clip;
-    const wanted = Math.round(frame);
+    const newEdge = Math.round(frame);
     if (edge === 'in') {
       const earliest = Math.max(0, start - offset);
-      const by = Math.min(start + length - 1, Math.max(earliest, wanted)) - start;
+      const by = Math.min(start + length - 1, Math.max(earliest, newEdge)) - start;
       const first = by > 0 ? videoFrameAt(clip, start + by) : offset + by;
       return { start: start + by, length: length - by, ...startingAt(clip, first) };
     }
     const remaining = cuts.reduce((rest, { frames }) => rest - frames, mediaLength - offset);
     const latest = start + Math.max(1, remaining);
-    return { length: Math.max(start + 1, Math.min(latest, wanted)) - start };
+    return { length: Math.max(start + 1, Math.min(latest, newEdge)) - start };
   });
 }
 
@@ -179,8 +179,8 @@ const extensionsByType = new Map([
  */
 export function videoFileExtension({ name, mime }: Pick<VideoInfo, 'name' | 'mime'>): string {
   const own = fileExtension(name);
-  const known = [...extensionsByType.values()];
-  return known.includes(own) ? own : (extensionsByType.get(mime.split(';')[0].toLowerCase()) ?? 'mp4');
+  const extensions = [...extensionsByType.values()];
+  return extensions.includes(own) ? own : (extensionsByType.get(mime.split(';')[0].toLowerCase()) ?? 'mp4');
 }
 
 /** The entry of the video in a session file, with the `path` of a stored video or a `file` in the media folder. */

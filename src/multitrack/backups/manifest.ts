@@ -114,16 +114,17 @@ export function expiredBackups(
 export function leastNeededBackups(manifests: readonly BackupManifest[], bytes: number): BackupManifest[] {
   const all = byGroup(manifests);
   const settled = all.filter(([{ dirty, settled }]) => settled || !dirty);
-  const beyond = (groups: BackupManifest[][], kept: number) => groups.flatMap((group) => group.slice(kept));
+  const olderThan = (groups: BackupManifest[][], kept: number) =>
+    groups.flatMap((group) => group.slice(kept));
   const total = soundBytes(manifests);
-  let left = manifests;
+  let remaining = manifests;
   // The newest one of a session may still be incomplete.
-  for (const stage of [beyond(settled, 1), beyond(settled, 0), beyond(all, 2), beyond(all, 1)]) {
-    const rest = left.filter((manifest) => !stage.includes(manifest));
-    if (soundBytes(rest) < soundBytes(left)) left = rest;
-    if (total - soundBytes(left) >= bytes) break;
+  for (const stage of [olderThan(settled, 1), olderThan(settled, 0), olderThan(all, 2), olderThan(all, 1)]) {
+    const rest = remaining.filter((manifest) => !stage.includes(manifest));
+    if (soundBytes(rest) < soundBytes(remaining)) remaining = rest;
+    if (total - soundBytes(remaining) >= bytes) break;
   }
-  return manifests.filter((manifest) => !left.includes(manifest));
+  return manifests.filter((manifest) => !remaining.includes(manifest));
 }
 
 /** The size of all audio files of these backups, in bytes. */

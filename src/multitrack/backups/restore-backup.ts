@@ -66,21 +66,21 @@ function adoptBackupMedia(
   sounds: BackupAudio,
   recoveredSources: ReadonlyMap<string, RecoveredSource>,
 ): void {
-  const kept = new Map(media.map((item) => [item.file, item]));
-  const known = new Map(sources.map((source) => [source.id, source]));
+  const backedUpMedia = new Map(media.map((item) => [item.file, item]));
+  const backupSources = new Map(sources.map((source) => [source.id, source]));
   for (const { id, file } of parseSession(text).sources) {
     const { channels = [], docId } = session.pool.get(id) ?? {};
-    const item = kept.get(file);
+    const item = backedUpMedia.get(file);
     if (!item) continue;
     // Keeps the earlier audio in use until the next backup has the newer one.
     sounds.adoptMedia(session, id, item);
     const { file: recovered, version } = recoveredSources.get(id) ?? {};
-    const isOther = recovered || (version && version !== known.get(id)?.version);
-    if (channels.length === 0 || isOther || known.get(id)?.isKept === false) continue;
+    const isOther = recovered || (version && version !== backupSources.get(id)?.version);
+    if (channels.length === 0 || isOther || backupSources.get(id)?.isKept === false) continue;
     sounds.adoptKey(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
-    const { takes = [], copy, copiedSince = 0 } = known.get(id) ?? {};
+    const { takes = [], copy, copiedSince = 0 } = backupSources.get(id) ?? {};
     app.autosave?.copies.adoptCopies(takes, document);
     // Makes the copy available again if this page crashes before it has made a backup.
     if (copy && recoveredSources.has(id))

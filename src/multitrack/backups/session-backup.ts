@@ -212,18 +212,18 @@ export class SessionBackup {
     for (const session of this.#app.documents.filter(isSession)) {
       const { state, pool, usedSources } = session;
       const sounds = [...usedSources].map((id) => pool.get(id)?.channels);
-      const known = this.#backedUp.get(session);
+      const lastBackup = this.#backedUp.get(session);
       const isUpToDate =
-        known?.state === state &&
+        lastBackup?.state === state &&
         // Undoing beyond the saved state makes it unsaved again.
-        !(known.isSettled && session.dirty) &&
-        known.sounds.every((sound, index) => sound === sounds[index]) &&
+        !(lastBackup.isSettled && session.dirty) &&
+        lastBackup.sounds.every((sound, index) => sound === sounds[index]) &&
         // Browsers can clear the storage of an open page.
-        (await this.store.has(known.manifest.key));
-      if (isUpToDate || (!known && !session.dirty) || session.renders?.busy) continue;
+        (await this.store.has(lastBackup.manifest.key));
+      if (isUpToDate || (!lastBackup && !session.dirty) || session.renders?.busy) continue;
       try {
         const manifest = await this.backup(session);
-        if (!known) session.on('close', () => this.#markSettled(session));
+        if (!lastBackup) session.on('close', () => this.#markSettled(session));
         this.#backedUp.set(session, { manifest, state, sounds });
         // The session may have been saved or closed in the meantime.
         if (!session.dirty || !this.#app.documents.includes(session)) this.#markSettled(session);

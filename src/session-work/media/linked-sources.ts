@@ -15,12 +15,12 @@ const debounceMs = 300;
  * session's sample rate.
  */
 export async function sourceFromDocument(session: SessionDocument, document: AudioDocument): Promise<string> {
-  const known = linkedSources(session, document)[0];
+  const existing = linkedSources(session, document)[0];
   const { state, name } = document;
-  if (known?.stateRef === state) return known.id;
+  if (existing?.stateRef === state) return existing.id;
   const channels = await convertToSessionRate(session, state);
   // Another call may have added one in the meantime.
-  let id = (known ?? linkedSources(session, document)[0])?.id;
+  let id = (existing ?? linkedSources(session, document)[0])?.id;
   if (id) session.pool.updateFromFile(id, { name, channels, stateRef: state });
   else {
     const { id: docId, sampleRate, source } = document;

@@ -18,7 +18,7 @@ import {
   remixSourceKey,
   remixSpan,
 } from '../../session/remix/settings';
-import { keptEditText } from '../renders/stretcher';
+import { keptRenderNotice } from '../renders/stretcher';
 import { reportProgress } from '../report-progress';
 import { analyzeInThread, planInThread } from './music-thread';
 
@@ -213,7 +213,7 @@ export class ClipRemixer {
       this.#notified.add(key);
       this.#app.notify(
         isEditedRender(source)
-          ? keptEditText(source, original)
+          ? keptRenderNotice(source, original)
           : `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
       );
     } else if (source.derived?.fromRef !== original.channels || source.pending) {

@@ -68,8 +68,8 @@ export class ClipStretcher {
 
   /** Returns the id of the source for a stretched version, and adds it if there is none yet. */
   derived(sourceId: string, settings: ClipStretch, key = derivedStretchKey(sourceId, settings)): string {
-    const known = this.#session.pool.get(key);
-    if (known && known.channels.length > 0 && !known.failed) return key;
+    const existing = this.#session.pool.get(key);
+    if (existing && existing.channels.length > 0 && !existing.failed) return key;
     const original = this.#session.pool.get(sourceId);
     if (!original || original.channels.length === 0) {
       throw new UserError('This clip’s media is offline, so it cannot be stretched.');
@@ -119,7 +119,7 @@ export class ClipStretcher {
     if (pending) this.#session.pool.keepEditedRender(id);
     else if (derived!.fromRef !== original.channels && !this.#notified.has(id)) {
       this.#notified.add(id);
-      this.#app.notify(keptEditText(source, original));
+      this.#app.notify(keptRenderNotice(source, original));
     }
   }
 
@@ -136,7 +136,7 @@ export class ClipStretcher {
 }
 
 /** The notice that an edited render does not follow its original. */
-export function keptEditText({ name }: PoolSource, original: PoolSource): string {
+export function keptRenderNotice({ name }: PoolSource, original: PoolSource): string {
   return `"${original.name || 'Audio'}" was changed. "${name}" stays as it was edited.`;
 }
 

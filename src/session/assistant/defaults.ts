@@ -94,6 +94,6 @@ export function durationStretchPercent(
   rate: number,
 ): number | null {
   if (!duration?.on || duration.seconds <= 0 || frames <= 0) return null;
-  const wanted = Math.round(duration.seconds * rate);
-  return wanted === frames ? null : clamp((wanted / frames) * 100, 10, 1000);
+  const targetFrames = Math.round(duration.seconds * rate);
+  return targetFrames === frames ? null : clamp((targetFrames / frames) * 100, 10, 1000);
 }

@@ -19,8 +19,8 @@ export function splitEnvelope(
 ): [left: Envelope, right: Envelope] {
   if (points.length === 0) return [points, points];
   const [end, beginning] = cutPoints(points, level, at);
-  const behind = points.filter(({ t }) => t > at);
-  return [[...points.filter(({ t }) => t < at), end], shiftEnvelope([beginning, ...behind], -at)];
+  const later = points.filter(({ t }) => t > at);
+  return [[...points.filter(({ t }) => t < at), end], shiftEnvelope([beginning, ...later], -at)];
 }
 
 /** The part of an envelope from `from` to `from + length`, relative to `from`. */

@@ -142,8 +142,8 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   /** A fade moves with its edge, unless it was cut: then it stays at its position. */
   const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) => {
     if (side !== edge) return cutFade(fade, 0, length);
-    const kept = fade.cut ? cutFade(fade, moved, length) : shortenFade(fade, length);
-    return withChanges(kept, { beyond: undefined, kept: undefined });
+    const shortened = fade.cut ? cutFade(fade, moved, length) : shortenFade(fade, length);
+    return withChanges(shortened, { beyond: undefined, kept: undefined });
   };
   return {
     ...clip,
@@ -167,9 +167,9 @@ export function slipClip(
   const available = sourceLength || Number.POSITIVE_INFINITY;
   return updateClips(state, [id], ({ locked, loop, offset, length }) => {
     if (locked) return {};
-    const wanted = offset - Math.round(frames);
+    const newOffset = offset - Math.round(frames);
     return {
-      offset: loop ? wrapOffset(wanted, available) : clamp(wanted, 0, Math.max(0, available - length)),
+      offset: loop ? wrapOffset(newOffset, available) : clamp(newOffset, 0, Math.max(0, available - length)),
     };
   });
 }

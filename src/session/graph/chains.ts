@@ -54,10 +54,10 @@ const tailsOf = memoize((_: RackSlots) => new Map<string, number>());
 
 /** The tail of effects after a clip, in frames. */
 export function effectsTail(slots: RackSlots, rate: number): number {
-  const known = tailsOf(slots);
+  const tails = tailsOf(slots);
   const key = `${rate} ${chainCacheKey()}`;
-  let tail = known.get(key);
-  if (tail === undefined) known.set(key, (tail = rackTailLatency({ slots }, rate).tail));
+  let tail = tails.get(key);
+  if (tail === undefined) tails.set(key, (tail = rackTailLatency({ slots }, rate).tail));
   return tail;
 }
 

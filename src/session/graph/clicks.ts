@@ -22,8 +22,8 @@ export function hasClick(
 ): boolean {
   const results = resultsOf(channels);
   const key = `${frame} ${side}`;
-  const known = results.get(key);
-  if (known !== undefined) return known;
+  const cached = results.get(key);
+  if (cached !== undefined) return cached;
   const [hidden, audible] = [hiddenSeconds, audibleSeconds].map((seconds) => Math.round(seconds * rate));
   const [before, after] = side === 'before' ? [hidden, audible] : [audible, hidden];
   const steps = { before: 0, after: 0 };

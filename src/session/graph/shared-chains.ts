@@ -22,13 +22,13 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
     const { id, fx, source, start, offset, length } = clip;
     if (!fx) continue;
     const place = (frame: number, from: number) => [frame, from, source, chainFingerprint(fx)].join(' ');
-    const known = ends.get(place(start, offset));
-    const chain = known ?? (names.has(id) ? `${id} ${start}` : id);
+    const continuedChain = ends.get(place(start, offset));
+    const chain = continuedChain ?? (names.has(id) ? `${id} ${start}` : id);
     names.add(chain);
     ends.set(place(start + length, offset + length), chain);
     // The next pass of a loop starts at the beginning of the source, which has no audio for a pre-roll.
     ends.set(place(start + length, 0), chain);
-    const preRoll = known === undefined ? Math.min(offset, preRollOf(fx, rate)) : 0;
+    const preRoll = continuedChain === undefined ? Math.min(offset, preRollOf(fx, rate)) : 0;
     shared.set(clip, preRoll > 0 ? { ...clip, chain, preRoll } : { ...clip, chain });
   }
   return clips.map((clip) => shared.get(clip) ?? clip);

@@ -253,11 +253,11 @@ function crossfadeAdjacentClips(
  */
 function extendSound({ clips, starts, latestEnds }: ContinuousSound, from: number, to: number): PlayedSpan[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
-  const behind = lowerBound(starts, last);
-  let begin = behind;
+  const endIndex = lowerBound(starts, last);
+  let begin = endIndex;
   while (begin > 0 && latestEnds[begin - 1] > first) begin--;
   const near = clips
-    .slice(begin, behind)
+    .slice(begin, endIndex)
     .map(({ clip }) => clip)
     .filter((clip) => clipEnd(clip) > first);
   const spans: PlayedSpan[] = [];

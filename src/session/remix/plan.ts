@@ -197,11 +197,11 @@ class PlanTable {
     for (let cell = (count + 1) * this.#width - 1; this.#origins[cell] > 0; cell = this.#origins[cell]) {
       const origin = this.#origins[cell];
       const beat = cell % this.#width;
-      const left = origin % this.#width;
+      const previousBeat = origin % this.#width;
       const played = Math.floor(cell / this.#width) - Math.floor(origin / this.#width);
-      if (played === 1 && beat === left + 1) continue;
+      if (played === 1 && beat === previousBeat + 1) continue;
       segments.unshift([beats[first + beat - (played - 1)], to]);
-      to = beats[first + left + 1];
+      to = beats[first + previousBeat + 1];
     }
     return [[start, to], ...segments];
   }

@@ -8,14 +8,14 @@ interface FftTables {
 const tables = new Map<number, FftTables>();
 
 function tablesFor(length: number): FftTables {
-  let known = tables.get(length);
-  if (!known) {
+  let cached = tables.get(length);
+  if (!cached) {
     const bitReversed = new Uint32Array(length);
     for (let i = 1; i < length; i++) bitReversed[i] = (bitReversed[i >> 1] >> 1) | (i & 1 ? length >> 1 : 0);
     const angles = Float64Array.from({ length: length >> 1 }, (_, k) => (-2 * Math.PI * k) / length);
-    tables.set(length, (known = { bitReversed, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
+    tables.set(length, (cached = { bitReversed, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
   }
-  return known;
+  return cached;
 }
 
 /**
@@ -36,12 +36,12 @@ function bitReverse(re: Float64Array, im: Float64Array, bitReversed: Uint32Array
   for (let i = 0; i < bitReversed.length; i++) {
     const j = bitReversed[i];
     if (j <= i) continue;
-    const keptRe = re[i];
-    const keptIm = im[i];
+    const savedRe = re[i];
+    const savedIm = im[i];
     re[i] = re[j];
     im[i] = im[j];
-    re[j] = keptRe;
-    im[j] = keptIm;
+    re[j] = savedRe;
+    im[j] = savedIm;
   }
 }
 

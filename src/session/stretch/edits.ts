@@ -24,8 +24,8 @@ export function stretchClips(
   derive: DeriveStretch,
 ): SessionState {
   return replaceClips(state, ids, (clip) => {
-    const wanted = typeof patch === 'function' ? patch(clip) : patch;
-    const allowed = wanted && clip.locked ? keepLength(clip, wanted) : wanted;
+    const requested = typeof patch === 'function' ? patch(clip) : patch;
+    const allowed = requested && clip.locked ? keepLength(clip, requested) : requested;
     return allowed ? stretchClip(clip, allowed, derive) : clip;
   });
 }
