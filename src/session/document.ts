@@ -68,7 +68,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   /** Set by the App when the session is added. */
   declare controls: TrackControls;
   overrides: LevelOverrides = new Map();
-  /** The current end of a recording, in frames. It has no clips until it ends. */
+  /** The current end of a recording in progress, in frames. Its clips are added when it ends. */
   recordedTo = 0;
   /** The key of the undo step that further edits are merged into, and its index in the history. */
   #coalescing: { key: string; index: number } | null = null;

@@ -29,7 +29,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   renders?: DerivedRenders;
   /** Returns the open files that clips play. Set by `multitrack/follow-files.ts`. */
   linkedFiles: () => readonly AudioDocument[] = () => [];
-  /** The step that has led to each list of clips by shortening some, with the source length that allows to undo it. */
+  /** For each list of clips that resulted from shortening: the source, and the length that it needs to undo that. */
   readonly #shortenings = new WeakMap<
     readonly Clip[],
     { readonly sourceId: string; readonly needed: number }

@@ -15,7 +15,7 @@ export class FilePreview {
     this.#app = app;
   }
 
-  /** False as soon as another preview has started. */
+  /** False after another preview has started or another document became active. */
   get on(): boolean {
     return this.#chain !== null && this.#app.previewFx === this.#chain;
   }

@@ -67,17 +67,17 @@ export function resyncSession(app: App, session: SessionDocument): void {
   for (const document of openAudioDocuments(app)) session.addPendingWork(syncSources([session], document));
 }
 
-const cancelled = new WeakSet<AudioDocument>();
+const stopped = new WeakSet<AudioDocument>();
 
-/** Cancels updates of sessions that are still under way, such as for edits that were discarded with their file. */
-export function cancelPendingSyncs(document: AudioDocument): void {
-  cancelled.add(document);
+/** Stops updating sessions from a file, including updates under way, since its unsaved edits were discarded. */
+export function stopSyncing(document: AudioDocument): void {
+  stopped.add(document);
 }
 
 async function syncSources(sessions: readonly SessionDocument[], document: AudioDocument): Promise<void> {
   const { state } = document;
   // A later edit starts its own update.
-  const isLatest = () => document.state === state && !cancelled.has(document);
+  const isLatest = () => document.state === state && !stopped.has(document);
   // All sources are updated in parallel. Those that need no conversion are up to date when this returns.
   const updateSession = (session: SessionDocument) =>
     linkedSources(session, document).map((source) => updateSource(session, source, document, isLatest));

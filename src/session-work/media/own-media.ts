@@ -7,7 +7,7 @@ import { openAudioFile } from '../../files/open';
 import { readCloudFile, storedVersion } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
 import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
-import { cancelPendingSyncs, linkedSources, updateSource } from './linked-sources';
+import { linkedSources, stopSyncing, updateSource } from './linked-sources';
 
 /** Marks sources as stored when their media file was saved as a file on its own. */
 export function markSavedMedia(app: App, document: AudioDocument): void {
@@ -52,7 +52,7 @@ async function loadNewerVersion(session: SessionDocument, source: PoolSource, pa
  */
 export function revertUnsavedEdits(app: App, document: AudioDocument): void {
   if (!document.dirty) return;
-  cancelPendingSyncs(document);
+  stopSyncing(document);
   const stored = storedState(document);
   for (const session of app.documents.filter(isSession)) {
     for (const source of linkedSources(session, document))
