@@ -8,18 +8,18 @@ export function chosenInput(prefs: Prefs): string | undefined {
   return prefs.get('inputDevice') || undefined;
 }
 
-/** Opens a device for a recording, or the default one where it is missing: the user wants to record now. */
-export async function openInput(app: App, wish: InputRequest, signal: AbortSignal): Promise<void> {
+/** Opens an input device for a recording. If it is missing, opens the default one instead of failing. */
+export async function openInput(app: App, request: InputRequest, signal: AbortSignal): Promise<void> {
   try {
-    await app.engine.openInput(wish);
+    await app.engine.openInput(request);
   } catch (error) {
-    if (!wish.deviceId || signal.aborted || !isDeviceMissing(error)) throw error;
+    if (!request.deviceId || signal.aborted || !isDeviceMissing(error)) throw error;
     app.notify('The selected input device was not found. Using the default input.');
-    await app.engine.openInput({ ...wish, deviceId: undefined });
+    await app.engine.openInput({ ...request, deviceId: undefined });
   }
 }
 
-/** Lets the device go, unless a recording or the user's metering still needs it. */
+/** Closes the input, unless a recording or input metering still uses it. */
 export function releaseInput(app: App): void {
   const { engine, recorder } = app;
   if (recorder?.active || app.recording || (app.inputMetering && engine.input)) return;

@@ -3,12 +3,12 @@ import type { App } from '../core/app';
 import type { Command } from '../core/command';
 import { toggleInputMetering } from './input-metering';
 import { askNewRecordingFile } from './new-recording';
-import { passageToReplace } from './passage-to-replace';
 import { runPreroll } from './preroll';
+import { punchRange } from './punch-range';
 import type { Recorder } from './recorder';
 
-/** A punch and roll is made to come in on playback, so it always plays at least so much of it. */
-const minRollSeconds = 2;
+/** The shortest pre-roll of Punch and Roll, also if the setting is shorter or 0. */
+const minPrerollSeconds = 2;
 
 export function recordingCommands(recorder: Recorder): Command[] {
   return [
@@ -16,13 +16,13 @@ export function recordingCommands(recorder: Recorder): Command[] {
       id: 'transport.record',
       label: ({ recording }) => (recording ? 'Stop Recording' : 'Record'),
       busy: () => recorder.active,
-      run: (app) => endOr(record, app, recorder),
+      run: (app) => stopOrStart(record, app, recorder),
     },
     {
       id: 'transport.punchRoll',
       label: 'Punch and Roll',
       enabled: (app) => activeAudioDocument(app) && !app.recording,
-      run: (app) => endOr(punchAndRoll, app, recorder),
+      run: (app) => stopOrStart(punchAndRoll, app, recorder),
     },
     {
       id: 'transport.meterInput',
@@ -33,36 +33,43 @@ export function recordingCommands(recorder: Recorder): Command[] {
   ];
 }
 
-/** Ends what the recorder is doing, or begins. A hasty second press, while the input still opens, does neither. */
-async function endOr(begin: (app: App, recorder: Recorder) => Promise<void>, app: App, recorder: Recorder) {
-  if (!recorder.active) await begin(app, recorder);
+/**
+ * Stops the recorder if it is active, else starts a recording. While the input is opening, does neither, so that a
+ * double click doesn't cancel the recording.
+ */
+async function stopOrStart(
+  start: (app: App, recorder: Recorder) => Promise<void>,
+  app: App,
+  recorder: Recorder,
+) {
+  if (!recorder.active) await start(app, recorder);
   else if (recorder.phase !== 'opening') await recorder.stop();
 }
 
-/** Records into the active file, over its selection or at its cursor; without a file, into a new one. */
+/** Records into the active file, over its selection or at its cursor. Without a file, records into a new one. */
 async function record(app: App, recorder: Recorder): Promise<void> {
   const document = app.active ? activeAudioDocument(app) : await createFile(app);
   if (!document) return;
-  const replace = passageToReplace(document, app.playhead);
-  const preroll = prerollTo(app, document, replace?.start ?? 0, app.prefs.get('prerollSeconds'));
+  const replace = punchRange(document, app.playhead);
+  const preroll = createPreroll(app, document, replace?.start ?? 0, app.prefs.get('prerollSeconds'));
   await recorder.start({ document, replace, preroll });
 }
 
-/** Plays up to the selection or the playhead and records from there on, over what is there. */
+/** Plays up to the selection or the playhead, then overwrites the audio from there. */
 async function punchAndRoll(app: App, recorder: Recorder): Promise<void> {
   const document = activeAudioDocument(app);
   if (!document) return;
   const fromPlayhead = { start: Math.round(app.playhead), end: Number.POSITIVE_INFINITY };
-  const replace = passageToReplace(document, app.playhead) ?? fromPlayhead;
+  const replace = punchRange(document, app.playhead) ?? fromPlayhead;
   if (app.engine.playing) app.stop();
   document.setCursor(replace.start);
-  const seconds = Math.max(minRollSeconds, app.prefs.get('prerollSeconds'));
-  const preroll = prerollTo(app, document, replace.start, seconds);
+  const seconds = Math.max(minPrerollSeconds, app.prefs.get('prerollSeconds'));
+  const preroll = createPreroll(app, document, replace.start, seconds);
   await recorder.start({ document, replace, preroll });
 }
 
-/** Undefined when there is nothing to play. */
-function prerollTo(app: App, document: AudioDocument, frame: number, seconds: number) {
+/** Returns undefined if there is nothing to play before the frame. */
+function createPreroll(app: App, document: AudioDocument, frame: number, seconds: number) {
   if (frame === 0 || seconds <= 0) return undefined;
   return (signal: AbortSignal) => runPreroll(app, document, frame, seconds, signal);
 }

@@ -9,7 +9,7 @@ import './devices-section.css';
 import { captureErrorMessage } from './input-errors';
 import { openMeteredInput } from './input-metering';
 
-/** The devices to record from and to play through, for the Preferences dialog. */
+/** Builds the section of the Preferences dialog that chooses the input and output devices. */
 export function buildDevicesSection(app: App): HTMLElement {
   const { engine, prefs } = app;
   const input = buildElement('select', { 'aria-label': 'Default input device', onchange: chooseInput });
@@ -37,7 +37,9 @@ export function buildDevicesSection(app: App): HTMLElement {
     if (!(await openMeteredInput(app))) releaseInput(app);
   }
 
-  /** Browsers name the devices of those who let the page hear them. */
+  /**
+   * Opens the input for a moment, since browsers reveal the names of devices only to pages that may use the microphone.
+   */
   async function askForNames(): Promise<void> {
     try {
       closeStream(await requestInput());
@@ -49,17 +51,17 @@ export function buildDevicesSection(app: App): HTMLElement {
 
   for (const select of [input, output]) offerDevices(select, [], '', '');
   refresh();
-  const choosesOutput = 'setSinkId' in AudioContext.prototype;
+  const canChooseOutput = 'setSinkId' in AudioContext.prototype;
   const fields = buildFields(
     ['Default Input:', input, showNames],
-    ...(choosesOutput ? [['Default Output:', output] as const] : []),
+    ...(canChooseOutput ? [['Default Output:', output] as const] : []),
     ['Output Latency:', latency],
   );
   fields.classList.add('devices');
   return fields;
 }
 
-/** Without the entry that repeats the default device under another name. */
+/** Omits the entry "default", which repeats the default device. */
 async function listDevices(): Promise<MediaDeviceInfo[]> {
   try {
     const devices = await navigator.mediaDevices.enumerateDevices();

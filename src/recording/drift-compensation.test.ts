@@ -3,7 +3,7 @@ import { DriftCompensation } from './drift-compensation';
 
 const rate = 48_000;
 const frames = 2048;
-/** In seconds. */
+/** The latency of the input and its jitter, in seconds. */
 const latency = 0.05;
 const jitter = 0.004;
 
@@ -19,7 +19,7 @@ function record(minutes: number, { drift = 0, delay = () => 0 }: Clocks) {
   const compensation = new DriftCompensation(rate);
   const errors: number[] = [];
   const gaps: number[] = [];
-  let undecided: number[] = [];
+  let pending: number[] = [];
   let length = 0;
   let state = 1;
   const random = () => {
@@ -28,18 +28,18 @@ function record(minutes: number, { drift = 0, delay = () => 0 }: Clocks) {
   };
   for (let time = 0; time < 60 * minutes; time += frames / rate) {
     const captured = time * (1 + drift / 1e6) + delay(time);
-    undecided.push(captured);
+    pending.push(captured);
     // A thread that hangs receives all blocks at its end.
     const late = time > 20 && time < 20.8 ? 20.8 - time : 0;
     const gap = compensation.add(frames, captured + latency + late + 2 * jitter * random());
     if (gap === null) continue;
     if (gap !== 0) gaps.push(gap);
     length += gap;
-    for (const at of undecided) {
+    for (const at of pending) {
       errors.push(1000 * Math.abs(at - length));
       length += frames / compensation.rate;
     }
-    undecided = [];
+    pending = [];
   }
   const worst = (from: number) => Math.max(...errors.slice((from * rate) / frames));
   return { worst, gaps, compensation };

@@ -10,15 +10,17 @@ const loopFrequency = 0.04;
 const maxDrift = 0.001;
 /** The largest correction beyond the drift, as a fraction: 3 cents. */
 const maxCorrection = 0.002;
-/** The largest error that is left alone, in seconds: input on the clock of the output is not resampled. */
+/** The largest error that is not corrected, in seconds: input on the clock of the output is not resampled. */
 const tolerance = 0.003;
 /** The largest error that drift causes, in seconds. The rest comes from dropouts of the output or the input. */
 const maxDriftError = 0.004;
-/** The shortest gap, in seconds: longer than the jitter of a busy machine. Shorter ones are corrected like drift. */
+/** The shortest gap, in seconds: longer than the jitter on a busy machine. Shorter ones are corrected like drift. */
 const minGap = 0.2;
-/** The time after which a gap is certain, in seconds. Blocks that are only late have been followed by others then. */
+/**
+ * The time after which a gap is certain, in seconds. If blocks only arrived late, others have followed on time by then.
+ */
 const gapSeconds = 1;
-/** The number of blocks whose arrival is steady by then. */
+/** A gap is measured at this number of pending blocks, the latest ones. Earlier ones may have arrived late. */
 const steadyBlocks = 10;
 
 /**
@@ -34,14 +36,16 @@ export class DriftCompensation {
   readonly #nominalRate: number;
   /** The estimated drift, as a fraction. */
   #drift = 0;
-  /** Time minus length at the first blocks, and at the latest ones, in seconds. */
-  readonly #first: number[] = [];
-  readonly #latest: number[] = [];
-  /** The same at blocks that may follow a gap, and the time of the first of them. */
-  #undecided: number[] = [];
-  #undecidedSince = 0;
-  /** The median of the latest ones. Undefined in the first second. */
-  #usual: number | undefined;
+  /**
+   * The delay of the first blocks, and of the latest ones: their time minus the length of the recording, in seconds.
+   */
+  readonly #firstDelays: number[] = [];
+  readonly #latestDelays: number[] = [];
+  /** The delays of blocks that may follow a gap, and the time of the first of these blocks. */
+  #pendingDelays: number[] = [];
+  #pendingSince = 0;
+  /** The median of the latest delays. Undefined in the first second. */
+  #medianDelay: number | undefined;
   #nextUpdate = updateSeconds;
 
   constructor(nominalRate: number) {
@@ -50,31 +54,32 @@ export class DriftCompensation {
 
   /**
    * Adds a block of input that began at this second of the audio clock. Returns the length of the gap before it and all
-   * undecided blocks, in seconds. Negative: the audio clock was halted. Null: the block is undecided itself.
+   * pending blocks, in seconds. Negative: the audio clock was halted. Null: this block is pending, too, until later
+   * ones tell a gap from a delay.
    */
   add(frames: number, time: number): number | null {
     const duration = frames / this.rate;
     const delay = time - this.length;
     this.length += duration;
-    const usual = this.#usual ?? delay;
-    const isStray = Math.abs(delay - usual) > minGap;
-    if (this.#undecided.length === 0) this.#undecidedSince = time;
-    this.#undecided.push(delay);
-    if (isStray && time - this.#undecidedSince < gapSeconds) return null;
-    const gap = isStray ? median(this.#undecided.slice(-steadyBlocks)) - usual : 0;
+    const medianDelay = this.#medianDelay ?? delay;
+    const isOutlier = Math.abs(delay - medianDelay) > minGap;
+    if (this.#pendingDelays.length === 0) this.#pendingSince = time;
+    this.#pendingDelays.push(delay);
+    if (isOutlier && time - this.#pendingSince < gapSeconds) return null;
+    const gap = isOutlier ? median(this.#pendingDelays.slice(-steadyBlocks)) - medianDelay : 0;
     this.length += gap;
-    this.#undecided = [];
-    this.#latest.push(delay - gap);
-    if (this.length < windowSeconds) this.#first.push(delay - gap);
-    if (this.#latest.length * duration > windowSeconds) this.#latest.shift();
+    this.#pendingDelays = [];
+    this.#latestDelays.push(delay - gap);
+    if (this.length < windowSeconds) this.#firstDelays.push(delay - gap);
+    if (this.#latestDelays.length * duration > windowSeconds) this.#latestDelays.shift();
     if (this.length >= this.#nextUpdate) this.#update();
     return gap;
   }
 
   #update(): void {
     this.#nextUpdate = this.length + updateSeconds;
-    this.#usual = median(this.#latest);
-    const error = this.#usual - median(this.#first);
+    this.#medianDelay = median(this.#latestDelays);
+    const error = this.#medianDelay - median(this.#firstDelays);
     const isSmall = this.rate === this.#nominalRate && Math.abs(error) < tolerance;
     if (isSmall || this.length < windowSeconds) return;
     const integrated = clamp(error, -maxDriftError, maxDriftError) * updateSeconds;

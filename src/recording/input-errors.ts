@@ -15,7 +15,7 @@ const messages = new Map([
   ],
 ]);
 
-/** What to tell the user when the audio input could not be opened. */
+/** Returns the message for the user when the audio input could not be opened. */
 export function captureErrorMessage(error: unknown): string {
   const { name = '', message } = error as Partial<Error>;
   const known = messages.get(name);
@@ -26,7 +26,7 @@ export function captureErrorMessage(error: unknown): string {
   return message || 'The audio input could not be opened.';
 }
 
-/** Whether the input could not be opened because the device that was asked for is not there. */
+/** Whether the input could not be opened because the requested device is missing. */
 export function isDeviceMissing(error: unknown): boolean {
   return ['NotFoundError', 'OverconstrainedError'].includes((error as Partial<Error>).name ?? '');
 }

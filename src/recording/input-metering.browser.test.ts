@@ -30,13 +30,13 @@ test('keeps the input open across recordings, until it is turned off', async () 
   expect(meterInput).toHaveBeenLastCalledWith(false);
 });
 
-test('ends with its device', async () => {
+test('ends when its device is disconnected', async () => {
   await toggle();
   app.engine.input!.stream.getAudioTracks()[0].dispatchEvent(new Event('ended'));
   expect([app.inputMetering, meterInput.mock.lastCall]).toEqual([false, [false]]);
 });
 
-test('follows the choice of another device', async () => {
+test('switches to another device when it is chosen', async () => {
   await toggle();
   const first = app.engine.input;
   const section = buildDevicesSection(app);

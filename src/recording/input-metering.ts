@@ -3,7 +3,7 @@ import { isCancellation } from '../core/command';
 import { chosenInput, releaseInput } from './audio-input';
 import { captureErrorMessage } from './input-errors';
 
-/** Opens the input to watch its level in the Levels panel, or ends that. */
+/** Switches input metering on or off: the level of the input in the Levels panel, without a recording. */
 export async function toggleInputMetering(app: App): Promise<void> {
   if (app.inputMetering) {
     app.inputMetering = false;
@@ -18,13 +18,13 @@ export async function toggleInputMetering(app: App): Promise<void> {
   app.emit('transport', 'metering');
 }
 
-/** Opens the chosen device to meter it. Tells the user when it cannot be had. */
+/** Opens the chosen input device for metering. If that fails, notifies the user and returns false. */
 export async function openMeteredInput(app: App): Promise<boolean> {
   try {
     await app.engine.openInput({ deviceId: chosenInput(app.prefs) });
     return true;
   } catch (error) {
-    // A recording that wants the input meanwhile gets it.
+    // A recording that opens the input meanwhile cancels this request.
     if (!isCancellation(error)) app.notify(captureErrorMessage(error), { error: true });
     return false;
   }

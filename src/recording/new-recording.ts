@@ -3,7 +3,7 @@ import { bitDepthChoices } from '../audio/sample-type-choices';
 import type { App } from '../core/app';
 import { formatLocalDate, formatLocalTime } from '../core/local-time';
 
-/** Asks what the file is to be that a recording begins. */
+/** Asks for the name and the format of the new file that a recording creates. */
 export function askNewRecordingFile(app: App) {
   return askNewAudioFile(app, {
     name: recordingName(),
@@ -14,7 +14,7 @@ export function askNewRecordingFile(app: App) {
   });
 }
 
-/** "Recording 2026-03-09 08.05.00": names in this form sort by time, on every system. */
+/** Returns a name such as "Recording 2026-03-09 08.05.00". Such names sort by time, and are valid on every system. */
 export function recordingName(date = new Date()): string {
   return `Recording ${formatLocalDate(date)} ${formatLocalTime(date).replaceAll(':', '.')}`;
 }

@@ -27,7 +27,7 @@ const isIdle = () => expect.poll(() => app.recorder!.active).toBe(false);
 const ramp = (frame: number) => Math.fround(frame / (4 * rate));
 const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
 
-test('records over the selection once playback has reached it, with the input open before', async () => {
+test('opens the input, plays up to the selection and records over it', async () => {
   app.prefs.set('prerollSeconds', 1);
   app.prefs.set('prerollCountdown', true);
   file.setSelection(rate / 2, rate);
@@ -45,7 +45,7 @@ test('records over the selection once playback has reached it, with the input op
   expect(sampleAt(0.75 * rate)).not.toBe(ramp(0.75 * rate));
 });
 
-test('reaches the punch though Loop Playback is switched on, on the way', async () => {
+test('reaches the punch point if Loop Playback is switched on during the pre-roll', async () => {
   file.setSelection(rate, 2 * rate);
   const rolling = app.commands.run('transport.punchRoll');
   await isRolling();
@@ -54,7 +54,7 @@ test('reaches the punch though Loop Playback is switched on, on the way', async 
   expect(app.recording).toBe(true);
 });
 
-test('rolls at least two seconds into a punch, which has no end without a selection', async () => {
+test('plays at least two seconds before a punch-in, which has no end without a selection', async () => {
   file.setCursor(3 * rate);
   const rolling = app.commands.run('transport.punchRoll');
   await isRolling();
@@ -71,7 +71,7 @@ test.each([
   ['Stop', () => app.commands.run('transport.stop')],
   ['a stop of playback', () => app.stop()],
   ['closing the file', () => app.closeDocument(file)],
-])('records nothing after %s on the way', async (_, cancel) => {
+])('records nothing after %s during the pre-roll', async (_, cancel) => {
   file.setCursor(3 * rate);
   const rolling = app.commands.run('transport.punchRoll');
   await isRolling();

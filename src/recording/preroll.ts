@@ -3,12 +3,12 @@ import type { App } from '../core/app';
 import { buildElement } from '../core/ui/element';
 import './preroll.css';
 
-/** A stop this close to the punch point counts as having reached it. */
+/** The distance to the punch point at which a stop of playback counts as having reached it. */
 const toleranceSeconds = 0.05;
 
 /**
- * Plays what comes before the punch point, so that whoever records can come in on time. False when it was
- * cancelled: by the signal, by a stop on the way, or because nothing could be played.
+ * Plays the pre-roll, the audio before the punch point. Returns false if it was cancelled: by the signal, by a stop of
+ * playback, or because nothing could be played.
  */
 export async function runPreroll(
   app: App,
@@ -27,7 +27,7 @@ export async function runPreroll(
   const cleanUp = [
     engine.on('ended', () => end(true)),
     app.on('transport', (state) => {
-      // Playback that has reached the punch point says `stopped` first. Then `ended` decides.
+      // At the punch point, playback emits `stopped` before `ended`. The timeout lets `ended` decide first.
       if (state === 'stopped') setTimeout(() => end(secondsLeft() <= toleranceSeconds));
     }),
   ];
@@ -38,19 +38,19 @@ export async function runPreroll(
   if (!engine.playing) end!(false);
   else if (app.prefs.get('prerollCountdown')) cleanUp.push(showCountdown(secondsLeft));
 
-  const begins = await ended;
+  const isComplete = await ended;
   for (const undo of cleanUp) undo();
-  if (!begins) {
+  if (!isComplete) {
     if (engine.playing) app.stop();
-    // The next attempt is to come in at the same point, not where this one began to play.
+    // The next attempt records at the same frame, instead of at the start of this pre-roll.
     transport.pendingReturn = null;
     document.setCursor(cursor);
   }
-  app.setStatus(begins ? '' : 'Pre-roll cancelled');
-  return begins;
+  app.setStatus(isComplete ? '' : 'Pre-roll cancelled');
+  return isComplete;
 }
 
-/** Counts down on top of the window, until no time is left. Returns what takes it away before that. */
+/** Shows a countdown on top of the window until no time is left. Returns a function that removes it earlier. */
 export function showCountdown(secondsLeft: () => number): () => void {
   const el = buildElement('div.preroll-countdown', { role: 'status' });
   let frame = 0;

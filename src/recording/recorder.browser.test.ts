@@ -9,7 +9,7 @@ import { registerRecording } from './registration';
 import { TakeBuffer } from './take-buffer';
 
 let app: App;
-/** The left channel as the engine announced it. All of it has to arrive in the file. */
+/** The left channel as the engine emitted it. */
 let captured: number[];
 let notices: string[];
 /** The sample rate of the fake microphone. */
@@ -47,7 +47,7 @@ function openRamp(options = {}): AudioDocument {
   return openAudio(app, [channel, channel], { sampleRate: inputRate, ...options });
 }
 
-/** Resolves when so many frames have come in. */
+/** Resolves when this number of frames has been recorded. */
 const recorded = (frames: number) =>
   expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThanOrEqual(frames);
 const idle = () => expect.poll(() => app.recorder!.active).toBe(false);
@@ -76,7 +76,7 @@ describe('a recording', () => {
     }
   });
 
-  test('is in the file whole, at the cursor, as one step', async () => {
+  test('is inserted at the cursor, complete and as one undo step', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setCursor(100);
@@ -90,7 +90,7 @@ describe('a recording', () => {
     expect(app.statusMessage).toMatch(/^Recorded \d+\.\d seconds$/);
   });
 
-  test('goes by the clock of the microphone, whatever that of the output does', async () => {
+  test('loses no input while the output is suspended', async () => {
     const file = openRamp();
     await record();
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
@@ -100,20 +100,20 @@ describe('a recording', () => {
     expect(samples(file, 0, captured.length)).toEqual(captured);
   });
 
-  test('punches in over the selection and ends with it', async () => {
+  test('overwrites the selection and stops at its end', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setSelection(5000, 15_001);
     await record();
     await idle();
     expect(samples(file, 0, 5000)).toEqual(before.slice(0, 5000));
-    // Its first and last 5 ms fade over from and to what was there.
+    // The first and last 5 ms are crossfades.
     expect(samples(file, 5240, 14_761)).toEqual(captured.slice(240, 9761));
     expect(samples(file, 15_001)).toEqual(before.slice(15_001));
     expect(steps(file)).toEqual(['Open', 'Record']);
   });
 
-  test('goes on at the end of the file when the cursor is there, whatever earlier passage is selected', async () => {
+  test('continues at the end of the file if the cursor is there, despite an earlier selection', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setSelection(5000, 6000);
@@ -124,7 +124,7 @@ describe('a recording', () => {
     expect(samples(file)).toEqual([...before, ...captured]);
   });
 
-  test('goes into the channel that is on, from the cursor to beyond the end, and leaves the other one alone', async () => {
+  test('overwrites only enabled channels, from the cursor to beyond the end of the file', async () => {
     const file = openRamp();
     const before = samples(file);
     file.setSelection(20_000, 20_000, { channels: [false, true] });
@@ -136,11 +136,11 @@ describe('a recording', () => {
     expect(samples(file)).toEqual([...before, ...Array(end - before.length).fill(0)]);
     const other = [...file.state.channels[1].toArray()];
     expect(other.slice(0, 20_000)).toEqual(before.slice(0, 20_000));
-    // The fake microphone gives both sides the same.
+    // Both channels of the fake microphone are the same.
     expect(other.slice(20_240)).toEqual(captured.slice(240));
   });
 
-  test('is brought to the rate of its file while it comes in', async () => {
+  test('is resampled to the rate of its file', async () => {
     const file = openRamp({ sampleRate: 32_000 });
     openRamp();
     await app.recorder!.start({ document: file, replace: { start: 0, end: 16_000 } });
@@ -150,7 +150,7 @@ describe('a recording', () => {
     expect(samples(file, 16_000, 16_001)).toEqual([Math.fround(16_000 / 24_000)]);
   });
 
-  test('never hears its own file, and ends with the key that stops playback while that is in front', async () => {
+  test('never plays its own file, and stops with the play key while that is active', async () => {
     openRamp();
     await record();
     openRamp();
@@ -163,7 +163,7 @@ describe('a recording', () => {
     expect([app.recording, app.engine.playing]).toEqual([false, false]);
   });
 
-  test('goes on when playback is asked for while something earlier is in sight', async () => {
+  test('continues if playback is requested while the view shows an earlier part', async () => {
     const file = openRamp();
     file.setCursor(file.length);
     await record();
@@ -177,7 +177,7 @@ describe('a recording', () => {
     expect(app.recording).toBe(false);
   });
 
-  test('goes on when its file is closed by mistake', async () => {
+  test('asks before its file is closed', async () => {
     const file = openRamp();
     await record();
     const closing = app.closeDocument(file);
@@ -192,7 +192,7 @@ describe('a recording', () => {
     expect(samples(file, 0, captured.length)).toEqual(captured);
   });
 
-  test('goes on when a marker is set, and ends with an undo', async () => {
+  test('continues when a marker is added, and ends with an undo', async () => {
     const file = openRamp();
     await record();
     await expect.poll(() => steps(file).length).toBe(2);
@@ -205,7 +205,7 @@ describe('a recording', () => {
   });
 });
 
-test('the device stays awake while it records, and no longer', async () => {
+test('a recording holds a wake lock until it ends', async () => {
   const ask = vi.spyOn(navigator.wakeLock, 'request');
   openRamp();
   await record();
@@ -215,7 +215,7 @@ test('the device stays awake while it records, and no longer', async () => {
   await expect.poll(() => lock.released).toBe(true);
 });
 
-test('who records a microphone that is switched off on the way hears of it', async () => {
+test('a microphone that is switched off during a recording is reported', async () => {
   openRamp();
   await record();
   await expect.poll(() => app.recorder!.take!.peak).toBeGreaterThan(0);
@@ -236,7 +236,7 @@ describe('the input', () => {
     return streams;
   }
 
-  test('is asked for once by two hasty presses, and let go by a stop before it opens', async () => {
+  test('is requested once by a double click, and closed by a stop before it opens', async () => {
     openRamp();
     const streams = delayPermission();
     const starts = [record(), record()];
@@ -271,7 +271,7 @@ describe('the input', () => {
   });
 });
 
-describe('what was recorded is kept, and the user is told', () => {
+describe('what was recorded is kept, with a notice', () => {
   async function startRecording() {
     const file = openRamp();
     await record();
@@ -298,7 +298,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /"take.wav" is being closed/);
   });
 
-  test('when nothing comes in any more', async () => {
+  test('when the input stalls', async () => {
     vi.stubGlobal('MediaStreamTrackProcessor', undefined);
     const file = await startRecording();
     const { context } = app.engine.input!.src as AudioNode & { context: AudioContext };
@@ -322,7 +322,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /no memory left/);
   });
 
-  test('when its file has got another sample rate', async () => {
+  test('when the sample rate of its file changes', async () => {
     const file = await startRecording();
     file.apply('Interpret', { ...file.state, sampleRate: 32_000 });
     await idle();
@@ -331,7 +331,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expect(notices).toHaveLength(2);
   });
 
-  test('when a file with another rate is to be played, which has to wait', async () => {
+  test('when playback of a file with another sample rate is refused', async () => {
     const file = await startRecording();
     openRamp({ sampleRate: 32_000 });
     await app.play();
@@ -340,7 +340,7 @@ describe('what was recorded is kept, and the user is told', () => {
     expectKept(file, /^Recording goes on/);
   });
 
-  test('when a session is in front, whose own Record would start another recording', async () => {
+  test('when a session is active, whose Record command first stops the recording', async () => {
     const file = await startRecording();
     const recordSession = vi.fn();
     app.registerDocumentKind('session', { commands: { 'transport.record': { run: recordSession } } });

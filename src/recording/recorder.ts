@@ -8,60 +8,68 @@ import { loadDsp } from '../engine/dsp';
 import type { AudioEngine, InputTimes } from '../engine/engine';
 import { chosenInput, openInput, releaseInput } from './audio-input';
 import { captureErrorMessage } from './input-errors';
-import { keepAwake } from './keep-awake';
 import { recordingName } from './new-recording';
 import { type RecordedTake, Recording, type RecordingOptions } from './recording';
 import type { TakeBuffer } from './take-buffer';
+import { holdWakeLock } from './wake-lock';
 
-/** How often more of the take is shown. */
-const showEveryMs = 120;
-/** How long nothing may come in before the user hears of it. */
-const stallMs = 3000;
-/** How long to wait for the last of the input. A device that is gone may never send it. */
-const lastBlockMs = 1000;
+/** The interval at which the display of the take is updated. */
+const displayIntervalMs = 120;
+/** The time without input after which the user is notified. */
+const stallTimeoutMs = 3000;
+/** The longest wait for the last block of input. A disconnected device may never send it. */
+const lastBlockTimeoutMs = 1000;
 
 export interface RecordOptions extends RecordingOptions {
-  /** Default: the one chosen in the settings. */
+  /** The id of the input device. Default: the one chosen in the settings. */
   deviceId?: string;
-  /** Leaves playback alone, which a recording into a document stops. */
+  /** Whether playback continues, which a recording into a document stops by default. */
   keepPlaying?: boolean;
-  /** What the take belongs to, when it is not recorded into it. The recording ends when that closes. */
+  /**
+   * The document that a take without `document` belongs to, such as a session. The recording ends when it is closed.
+   */
   owner?: AppDocument;
-  /** What to wait for when the recording is to end. The input goes on until then. */
-  lastInput?(recording: Recording): Promise<void>;
-  /** Puts a take without a document into one, or more. Gives one of them, and how much stays. Null: nothing does. */
-  place?(take: RecordedTake): Promise<Pick<RecordedTake, 'document' | 'frames' | 'sampleRate'> | null>;
-  /** Runs once the input is open; the recording begins at its end. False: it does not. */
+  /** Awaited before a recording ends. Until it resolves, the input is still recorded. */
+  beforeStop?(recording: Recording): Promise<void>;
+  /**
+   * Puts a take without `document` into one or more documents. Returns one of them and the length that was kept, or
+   * null if nothing was.
+   */
+  placeTake?(take: RecordedTake): Promise<Pick<RecordedTake, 'document' | 'frames' | 'sampleRate'> | null>;
+  /**
+   * Runs when the input is open, and the recording starts when it resolves. If it returns false, the recording is
+   * cancelled.
+   */
   preroll?(signal: AbortSignal): Promise<boolean>;
 }
 
 /**
- * Records the audio input, one recording at a time. What has come in is kept whatever happens: a device that goes
- * away, an undo, a file that closes or a lack of memory only end the recording, and the user is told.
+ * Records the audio input, one recording at a time. A lost device, an undo, a closed file or a lack of memory ends the
+ * recording, keeps what was recorded, and notifies the user.
  */
 export class Recorder {
   phase: 'idle' | 'opening' | 'preroll' | 'recording' | 'stopping' = 'idle';
-  /** What is being recorded into. */
+  /** The document that is being recorded into. */
   document: AudioDocument | null = null;
   readonly #app: App;
-  /** The start that is under way. */
-  #start: AbortController | null = null;
+  /** Cancels the start that is under way. Null: there is none. */
+  #pendingStart: AbortController | null = null;
   #recording: Recording | null = null;
   #options: RecordOptions = {};
   #stopping: Promise<RecordedTake> | null = null;
   #showTimer: ReturnType<typeof setTimeout> | undefined;
   #stallTimer: ReturnType<typeof setTimeout> | undefined;
-  /** How often this recording was said to get nothing. */
+  /** The number of times that the user was notified of missing input during this recording. */
   #stalls = 0;
-  #letSleep: (() => void) | undefined;
+  #releaseWakeLock: (() => void) | undefined;
 
   constructor(app: App) {
     this.#app = app;
     app.engine.on('record-data', (input, times) => this.#receive(input, times));
-    app.engine.on('input-ended', () => this.#loseInput());
+    app.engine.on('input-ended', () => this.#handleLostInput());
   }
 
-  /** From the request for the input until the take is in its document. */
+  /** True from the request for the input until the take is in its document. */
   get active(): boolean {
     return this.phase !== 'idle';
   }
@@ -70,17 +78,17 @@ export class Recorder {
     return this.#recording?.take ?? null;
   }
 
-  /** The document that closes no earlier than the recording ends. */
+  /** The document that can't be closed before the recording has ended. */
   get owner(): AppDocument | null {
     return this.document ?? (this.active ? (this.#options.owner ?? null) : null);
   }
 
-  /** Opens the input, which lasts as long as the user thinks about the permission, and records. */
+  /** Opens the input, which may wait for the user's permission, and starts the recording. */
   async start(options: RecordOptions = {}): Promise<void> {
     if (this.active) return;
     const start = new AbortController();
     const { signal } = start;
-    this.#start = start;
+    this.#pendingStart = start;
     this.document = options.document ?? null;
     this.#options = options;
     let recording: Recording | null;
@@ -96,14 +104,14 @@ export class Recorder {
     else this.#cancelStart();
   }
 
-  /** Ends the recording and completes the take in its document. Cancels a start that is still under way. */
+  /** Ends the recording and returns its take. Cancels a start that is still under way. */
   async stop(): Promise<RecordedTake | null> {
-    if (this.#start) this.#cancelStart();
+    if (this.#pendingStart) this.#cancelStart();
     if (this.#recording) this.#stopping ??= this.#finish(this.#recording);
     return this.#stopping;
   }
 
-  /** Stops for a reason that the user did not give, and says so. */
+  /** Ends the recording for a reason other than the user's request, and notifies them of it. */
   async end(reason: string): Promise<void> {
     if (this.phase === 'recording') {
       this.#app.notify(`Recording ended: ${reason}. What was recorded is kept.`, { warning: true });
@@ -111,44 +119,44 @@ export class Recorder {
     await this.stop();
   }
 
-  /** Null when the pre-roll was stopped on the way. */
+  /** Returns null if the pre-roll was cancelled. */
   async #prepare(options: RecordOptions, signal: AbortSignal): Promise<Recording | null> {
     const app = this.#app;
     const { document, deviceId = chosenInput(app.prefs), keepPlaying, preroll } = options;
-    this.#enter('opening');
-    const silencesPlayback = document !== undefined && !keepPlaying;
-    if (silencesPlayback && app.engine.playing) app.stop();
-    const wish = { deviceId, alone: silencesPlayback && !preroll, exact: true };
-    const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, wish, signal)]);
+    this.#setPhase('opening');
+    const stopsPlayback = document !== undefined && !keepPlaying;
+    if (stopsPlayback && app.engine.playing) app.stop();
+    const request = { deviceId, alone: stopsPlayback && !preroll, exact: true };
+    const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, request, signal)]);
     if (options.compensate) await app.engine.whenOutputSettled();
     signal.throwIfAborted();
     if (preroll) {
-      this.#enter('preroll');
+      this.#setPhase('preroll');
       if (!(await preroll(signal))) return null;
     }
     return new Recording(app.engine, dsp, options);
   }
 
-  #begin(recording: Recording, punchesIn: boolean): void {
+  #begin(recording: Recording, isPunchIn: boolean): void {
     const app = this.#app;
-    this.#start = null;
+    this.#pendingStart = null;
     this.#recording = recording;
     this.phase = 'recording';
-    this.#letSleep = keepAwake();
+    this.#releaseWakeLock = holdWakeLock();
     app.engine.setRecording(true);
     app.recording = true;
     app.meterInput?.(true);
     app.emit('transport', 'recording');
-    app.setStatus(punchesIn ? 'Recording (punch in)...' : 'Recording...');
+    app.setStatus(isPunchIn ? 'Recording (punch in)...' : 'Recording...');
     announce('Recording');
     this.#stalls = 0;
     this.#watchInput();
   }
 
   /**
-   * An input can fall silent without an end, such as when a phone call takes the audio device. Browsers don't go on by
-   * themselves when that is over, so the device is asked for again and again. Headsets that send nothing in pauses are given
-   * longer after each notice.
+   * Restarts the watchdog timer of the input, which can stop without an event, such as when a phone call takes the
+   * audio device. Browsers don't resume it by themselves after that, so this tries it repeatedly. Some headsets send
+   * nothing during pauses, so each notice doubles the time until the next one.
    */
   #watchInput(isStalled = false): void {
     clearTimeout(this.#stallTimer);
@@ -162,11 +170,11 @@ export class Recorder {
       engine.resumeOutput();
       this.#watchInput(true);
     };
-    // After a page has hung, browsers may run timers before pending messages.
+    // After the page was blocked, browsers may run timers before pending messages.
     const checkSoon = () => {
       this.#stallTimer = setTimeout(check);
     };
-    this.#stallTimer = setTimeout(checkSoon, isStalled ? stallMs : stallMs * 2 ** this.#stalls);
+    this.#stallTimer = setTimeout(checkSoon, isStalled ? stallTimeoutMs : stallTimeoutMs * 2 ** this.#stalls);
   }
 
   #receive(input: readonly Float32Array[], times?: InputTimes): void {
@@ -174,13 +182,13 @@ export class Recorder {
     if (!recording) return;
     try {
       recording.receive(input, times);
-      // A microphone that is switched off gives silence to the last bit, and browsers don't tell.
+      // A microphone that is switched off sends digital silence, without an event.
       if (input.some((samples) => samples.some((sample) => sample !== 0))) this.#watchInput();
     } catch (error) {
       console.error('[recorder]', error);
       void this.end('this browser has no memory left for it');
     }
-    this.#showTimer ??= setTimeout(() => this.#show(recording), showEveryMs);
+    this.#showTimer ??= setTimeout(() => this.#show(recording), displayIntervalMs);
     this.#app.emit('take-data', recording);
     if (recording.take.full) void this.stop();
   }
@@ -191,43 +199,43 @@ export class Recorder {
   }
 
   async #finish(recording: Recording): Promise<RecordedTake> {
-    const { lastInput, place } = this.#options;
+    const { beforeStop, placeTake } = this.#options;
     this.phase = 'stopping';
-    await lastInput?.(recording);
+    await beforeStop?.(recording);
     await endCapture(this.#app.engine);
     clearTimeout(this.#stallTimer);
     clearTimeout(this.#showTimer);
     this.#showTimer = undefined;
     let take: RecordedTake | undefined;
     try {
-      take = await this.#complete(recording);
+      take = await this.#storeTake(recording);
     } finally {
       this.#recording = null;
       this.#stopping = null;
-      this.#rest();
+      this.#reset();
       this.#app.emit('take-end', take ?? null);
     }
     const seconds = (take.frames / take.sampleRate).toFixed(1);
     this.#app.setStatus(take.frames > 0 ? `Recorded ${seconds} seconds` : 'Recording stopped');
-    if (!place) announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
+    if (!placeTake) announce(take.frames > 0 ? `Recording stopped, ${seconds} seconds` : 'Recording stopped');
     return take;
   }
 
-  async #complete(recording: Recording): Promise<RecordedTake> {
+  async #storeTake(recording: Recording): Promise<RecordedTake> {
     try {
       recording.endInput();
     } catch (error) {
       console.error('[recorder]', error);
     }
     const take = recording.finish();
-    const { place } = this.#options;
-    if (place) return { ...take, frames: 0, ...(await place(take)) };
+    const { placeTake } = this.#options;
+    if (placeTake) return { ...take, frames: 0, ...(await placeTake(take)) };
     if (!recording.document || take.document || take.frames === 0) return take;
-    return { ...take, document: this.#openAsFile(take) };
+    return { ...take, document: this.#openInNewFile(take) };
   }
 
-  /** A take with another rate than its document would play at a wrong speed there. */
-  #openAsFile({ channels, sampleRate }: RecordedTake): AudioDocument {
+  /** Opens a take in a new file, since it would play at a wrong speed in a document of another sample rate. */
+  #openInNewFile({ channels, sampleRate }: RecordedTake): AudioDocument {
     const app = this.#app;
     const name = app.uniqueName(recordingName());
     const document = new AudioDocument({ name, sampleRate, channels });
@@ -239,7 +247,7 @@ export class Recorder {
     return document;
   }
 
-  #loseInput(): void {
+  #handleLostInput(): void {
     if (this.phase === 'recording') {
       void this.end('the audio input is gone');
     } else if (this.phase === 'preroll') {
@@ -252,44 +260,44 @@ export class Recorder {
   }
 
   #cancelStart(): void {
-    this.#start?.abort();
-    this.#start = null;
-    this.#rest();
+    this.#pendingStart?.abort();
+    this.#pendingStart = null;
+    this.#reset();
   }
 
-  #rest(): void {
+  #reset(): void {
     const app = this.#app;
     this.phase = 'idle';
-    this.#letSleep?.();
+    this.#releaseWakeLock?.();
     this.document = null;
-    // They would keep a session with all its sound in the memory after it is closed.
+    // The options would keep a closed session and its audio in memory.
     this.#options = {};
     app.recording = false;
     releaseInput(app);
     app.emit('transport', app.engine.state);
   }
 
-  #enter(phase: 'opening' | 'preroll'): void {
+  #setPhase(phase: 'opening' | 'preroll'): void {
     this.phase = phase;
     this.#app.emit('transport', this.#app.engine.state);
   }
 }
 
-/** Switches the capture off and waits for the last block. */
+/** Ends the capture and waits for its last block. */
 function endCapture(engine: AudioEngine): Promise<void> {
   return new Promise((resolve) => {
     engine.once('record-end', resolve);
-    // Pending messages first, as above.
-    setTimeout(() => setTimeout(resolve), lastBlockMs);
+    // The second timer lets pending messages arrive first, as in `#watchInput`.
+    setTimeout(() => setTimeout(resolve), lastBlockTimeoutMs);
     engine.setRecording(false);
   });
 }
 
 declare module '../core/services' {
   interface AppEvents {
-    /** More of a take has come in. */
+    /** A take has grown. */
     'take-data': [recording: Recording];
-    /** No more follows. Null: something went wrong with the take. */
+    /** A take has ended. Null: it could not be completed. */
     'take-end': [take: RecordedTake | null];
   }
 }

@@ -9,24 +9,27 @@ import { TakeInput } from './take-input';
 import { TakeStep } from './take-step';
 
 export interface RecordingOptions {
-  /** Left out: the take is only gathered. */
+  /** The document to record into. Default: none, the take is only returned. */
   document?: AudioDocument;
-  /** Punches in: overwrites these frames and stops at their end. */
+  /** The punch-in range, which the take overwrites. The recording stops at its end. */
   replace?: FrameRange | null;
-  /** Where the take is inserted otherwise. Default: the cursor. */
+  /** The frame at which the take is inserted if there is no punch-in range. Default: the cursor. */
   at?: number;
-  /** Of the take. Default: the document's, else the input's. */
+  /** The sample rate of the take. Default: that of the document, else of the input. */
   sampleRate?: number;
-  /** Default: the document's, else the input's, up to two. */
+  /** The number of channels. Default: that of the document, else of the input, at most 2. */
   channels?: number;
-  /** Names the copy that is kept of a take without a document while it comes in. */
+  /**
+   * For takes without `document`: gives the name and the metadata of the recovery copy that is stored during the
+   * recording.
+   */
   draft?: AudioDocument;
   /**
-   * Keeps the take in sync with playback: drops what came in while sound was still on its way out and back in, and
-   * follows the clock of the output.
+   * Whether to keep the take in sync with playback: compensates the round-trip latency and the drift between the clocks
+   * of input and output.
    */
   compensate?: boolean;
-  /** Called when there is more of the take to show. */
+  /** Called when the take has grown. */
   onData?(take: TakeBuffer): void;
 }
 
@@ -34,32 +37,32 @@ export interface RecordedTake {
   readonly channels: readonly SampleChannel[];
   readonly sampleRate: number;
   readonly frames: number;
-  /** What `compensate` has dropped. */
+  /** The latency that `compensate` has removed from the start. */
   readonly latencyFrames: number;
-  /** The second of the audio clock that was audible when the input began. Undefined: not measured. */
-  readonly heardFrom?: number;
-  /** The document that it is in. Null: it is in none. */
+  /** The second of the audio clock that was audible when the first frame was captured. Undefined: not measured. */
+  readonly audibleAtStart?: number;
+  /** The document that contains the take. Null: none. */
   readonly document: AudioDocument | null;
 }
 
-/** One recording: takes in blocks of input and brings them, at the right rate, into its document. */
+/** A recording: converts blocks of input to the sample rate of its take, and puts the take into its document. */
 export class Recording {
   readonly take: TakeBuffer;
-  /** Of the take. */
+  /** The sample rate of the take. */
   readonly sampleRate: number;
   readonly document: AudioDocument | null;
-  /** What a copy of the take is named after. */
+  /** Gives the name and the metadata of the recovery copy. */
   readonly draft: AudioDocument | null;
-  /** Where the take begins in the document. */
+  /** The frame of the document at which the take starts. */
   readonly start: number;
-  /** What `compensate` drops. */
+  /** The latency that `compensate` removes from the start, in frames of the take. */
   readonly latencyFrames: number;
   readonly #input: TakeInput;
-  /** Null without a document, and where the take cannot have its rate. */
+  /** Null without a document, and if the take can't be converted to its sample rate. */
   readonly #step: TakeStep | null;
   readonly #onData: RecordingOptions['onData'];
 
-  /** The engine's input is open. Without the DSP module the take keeps the input's rate. */
+  /** Requires an open input. Without the DSP module, the take keeps the sample rate of the input. */
   constructor(engine: AudioEngine, dsp: DspModule | null, options: RecordingOptions) {
     const { document, at = document?.cursor ?? 0, compensate, onData } = options;
     const { inputRate: rate, input } = engine;
@@ -67,9 +70,9 @@ export class Recording {
     const sampleRate = dsp ? wantedRate : rate;
     const replace = nonEmptyRange(options.replace);
     const mask = document?.channelMask ?? null;
-    // Nothing moves later in one channel alone: beside one that is off, the others are overwritten.
-    const openEnd = mask ? Number.POSITIVE_INFINITY : undefined;
-    const room = replace ? replace.end - replace.start : openEnd;
+    // Inserting would shift only some of the channels against the others, so it overwrites the enabled ones instead.
+    const maskedPunchFrames = mask ? Number.POSITIVE_INFINITY : undefined;
+    const punchFrames = replace ? replace.end - replace.start : maskedPunchFrames;
     const channels = options.channels ?? document?.channelCount ?? Math.min(2, input?.channels ?? 2);
     this.sampleRate = sampleRate;
     this.document = document ?? null;
@@ -79,24 +82,26 @@ export class Recording {
     this.#onData = onData;
     this.take = new TakeBuffer(channels, {
       skip: this.latencyFrames,
-      limit: room && Math.ceil((room * sampleRate) / wantedRate),
+      limit: punchFrames && Math.ceil((punchFrames * sampleRate) / wantedRate),
     });
     this.#input = new TakeInput(this.take, dsp, {
       channels,
       inputRate: rate,
       sampleRate,
-      followsOutput: compensate,
+      compensatesDrift: compensate,
     });
     this.#step =
-      document?.sampleRate === sampleRate ? new TakeStep(document, { start: this.start, room, mask }) : null;
+      document?.sampleRate === sampleRate
+        ? new TakeStep(document, { start: this.start, punchFrames, mask })
+        : null;
   }
 
-  /** The second of the audio clock that was audible when the input began. Undefined: not measured. */
-  get heardFrom(): number | undefined {
-    return this.#input.heardFrom;
+  /** The second of the audio clock that was audible when the first frame was captured. Undefined: not measured. */
+  get audibleAtStart(): number | undefined {
+    return this.#input.audibleAtStart;
   }
 
-  /** Adds a block of input. If that fails, the take is closed, so that it has no hole. */
+  /** Adds a block of input. If that fails, closes the take, so that later blocks can't leave a gap. */
   receive(input: readonly Float32Array[], times?: InputTimes): void {
     if (this.take.full) return;
     try {
@@ -107,7 +112,7 @@ export class Recording {
     }
   }
 
-  /** Adds what is still on its way through the conversion. What comes in later is left out. */
+  /** Adds the rest of the converter's output and closes the take. Later input is ignored. */
   endInput(): void {
     try {
       this.#input.end();
@@ -117,13 +122,13 @@ export class Recording {
     }
   }
 
-  /** Shows the take as far as it has come. False when the user has taken it back, which ends the recording. */
+  /** Updates the take in its document. Returns false if the user has undone it, which ends the recording. */
   show(): boolean {
     this.#onData?.(this.take);
     return this.#step?.update(this.take.toChannels()) ?? true;
   }
 
-  /** Puts the whole take into the document, unless that has got another sample rate. */
+  /** Puts the complete take into the document, unless the sample rate of that has changed. */
   finish(): RecordedTake {
     const channels = this.take.toChannels();
     return {
@@ -131,18 +136,18 @@ export class Recording {
       sampleRate: this.sampleRate,
       frames: this.take.length,
       latencyFrames: this.latencyFrames,
-      heardFrom: this.heardFrom,
+      audibleAtStart: this.audibleAtStart,
       document: this.#step?.finish(channels) ? this.document : null,
     };
   }
 }
 
-/** The audio thread takes input in blocks of 128 frames, for which a sample waits half as long on average. */
+/** The latency of blocks on the audio thread. They have 128 frames, so samples wait for half as long on average. */
 const blockWaitFrames = 64;
 
 /**
- * The latency from the mix to the ear and back through the input, in seconds. The times of the input contain the way
- * back.
+ * The round-trip latency in seconds: from the mix to the ear, and back through the input. The times of input blocks
+ * already account for the way back.
  */
 export function roundTripSeconds(engine: AudioEngine): number {
   const { outputLatencyFrames, rate, input, inputHasTimes } = engine;

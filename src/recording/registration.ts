@@ -6,7 +6,7 @@ import { recordingCommands } from './commands';
 import { buildDevicesSection } from './devices-section';
 import { Recorder } from './recorder';
 
-/** Attaches the recorder, its commands and the choice of its devices. */
+/** Attaches the recorder, its commands and the preferences of its devices. */
 export function registerRecording(app: App): void {
   const recorder = new Recorder(app);
   app.recorder = recorder;
@@ -23,7 +23,10 @@ export function registerRecording(app: App): void {
   preferenceSections.add(devicesSection);
 }
 
-/** Nobody plays a take again for a key that was hit by mistake. It goes on behind the question. */
+/**
+ * Asks before a recording is stopped, since a performance can't be repeated after a mistake. Recording continues
+ * meanwhile.
+ */
 function asksToStop({ name }: AppDocument): Promise<boolean> {
   return confirmDialog({
     title: 'Stop Recording?',

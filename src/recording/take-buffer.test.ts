@@ -2,29 +2,29 @@ import { expect, test } from 'vitest';
 import { blockFrames, type SampleChannel } from '../audio/samples';
 import { TakeBuffer } from './take-buffer';
 
-/** Counts on from `from`, so that a lost or doubled frame shows. */
-const count = (from: number, frames: number) => Float32Array.from({ length: frames }, (_, i) => from + i);
-const counts = (channel: SampleChannel, from: number) =>
+/** A ramp in steps of 1, so that lost and repeated frames show. */
+const ramp = (from: number, frames: number) => Float32Array.from({ length: frames }, (_, i) => from + i);
+const isRamp = (channel: SampleChannel, from: number) =>
   channel.toArray().every((sample, i) => sample === from + i);
 
-test('keeps every frame once, and what it has handed out stays as it was', () => {
+test('keeps every frame once, and does not change channels that it has returned', () => {
   const take = new TakeBuffer(1);
   const frames = 3 * blockFrames + 100;
-  for (let at = 0; at < frames; at += 2048) take.append([count(at, Math.min(2048, frames - at))]);
+  for (let at = 0; at < frames; at += 2048) take.append([ramp(at, Math.min(2048, frames - at))]);
   const [early] = take.toChannels();
-  take.append([count(frames, 5000)]);
+  take.append([ramp(frames, 5000)]);
   const [late] = take.toChannels();
   expect([early.length, late.length, take.length]).toEqual([frames, frames + 5000, frames + 5000]);
-  expect([counts(early, 0), counts(late, 0)]).toEqual([true, true]);
+  expect([isRamp(early, 0), isRamp(late, 0)]).toEqual([true, true]);
   expect(late.pieces[2].block).toBe(early.pieces[2].block);
 });
 
-test('drops the latency and what goes beyond the limit, across blocks', () => {
+test('drops the latency and frames beyond the limit, across blocks', () => {
   const take = new TakeBuffer(1, { skip: 4800, limit: 1000 });
-  const kept = [0, 2048, 4096, 6144].map((at) => take.append([count(at, 2048)]));
+  const kept = [0, 2048, 4096, 6144].map((at) => take.append([ramp(at, 2048)]));
   expect(kept).toEqual([0, 0, 1000, 0]);
   expect(take.full).toBe(true);
-  expect(counts(take.toChannels()[0], 4800)).toBe(true);
+  expect(isRamp(take.toChannels()[0], 4800)).toBe(true);
 });
 
 test.each([

@@ -2,15 +2,15 @@ import { mixToMono } from '../audio/channels';
 import { blockFrames, SampleBlock, SampleChannel, type SamplePiece } from '../audio/samples';
 
 export interface TakeOptions {
-  /** Frames to drop from the front. */
+  /** The number of frames to drop from the start. */
   skip?: number;
-  /** Most frames to keep. */
+  /** The maximum length, in frames. */
   limit?: number;
 }
 
 /**
- * The take that a recording is gathering. Its samples are copied once, into blocks that the channels it hands
- * out share, so looking at it costs nothing, however long it has grown.
+ * The growing take of a recording. Its samples are copied once, into blocks that are shared with all channels that
+ * `toChannels` returns: these cost nothing, however long the take is.
  */
 export class TakeBuffer {
   /** In frames. */
@@ -19,82 +19,83 @@ export class TakeBuffer {
   peak = 0;
   #limit: number;
   #skip: number;
+  /** The number of frames in the current blocks. */
   #filled = 0;
-  #tails: Float32Array[] = [];
+  #currentBlocks: Float32Array[] = [];
   /** The full blocks of each channel. */
-  readonly #sealed: SamplePiece[][];
+  readonly #fullBlocks: SamplePiece[][];
 
   constructor(channels: number, { skip = 0, limit = Number.POSITIVE_INFINITY }: TakeOptions = {}) {
     this.#limit = limit;
     this.#skip = skip;
-    this.#sealed = Array.from({ length: channels }, () => []);
+    this.#fullBlocks = Array.from({ length: channels }, () => []);
   }
 
   get full(): boolean {
     return this.length >= this.#limit;
   }
 
-  /** Takes a block of input, of any number of channels. Returns how many of its frames were kept. */
+  /** Appends a block of input with any number of channels. Returns the number of frames that were kept. */
   append(input: readonly Float32Array[]): number {
     const frames = input[0]?.length ?? 0;
     const start = Math.min(this.#skip, frames);
     this.#skip -= start;
     const end = Math.min(frames, start + this.#limit - this.length);
     if (end <= start) return 0;
-    const channels = fitInput(input, this.#sealed.length);
+    const channels = fitInput(input, this.#fullBlocks.length);
     for (let frame = start; frame < end; ) frame += this.#fill(channels, frame, end);
     return end - start;
   }
 
-  /** Drops the next frames. */
+  /** Drops the next frames of the input. */
   skip(frames: number): void {
     this.#skip += frames;
   }
 
-  /** Keeps nothing from now on. */
+  /** Ignores all further input. */
   close(): void {
     this.#limit = this.length;
   }
 
-  /** The take as it is now. What is appended later leaves these channels alone. */
+  /** Returns the take as it is now. Appending to it doesn't change these channels. */
   toChannels(): SampleChannel[] {
     const length = this.#filled;
-    return this.#sealed.map((pieces, c) => {
+    return this.#fullBlocks.map((pieces, c) => {
       if (length === 0) return new SampleChannel([...pieces]);
-      const block = new SampleBlock(this.#tails[c].subarray(0, length));
+      const block = new SampleBlock(this.#currentBlocks[c].subarray(0, length));
       return new SampleChannel([...pieces, { block, offset: 0, length }]);
     });
   }
 
-  /** Copies as much as the current blocks have room for, and returns how much that was. */
+  /** Copies frames until the current blocks are full. Returns their number. */
   #fill(channels: readonly Float32Array[], start: number, end: number): number {
-    if (this.#filled === 0) this.#tails = channels.map(() => new Float32Array(blockFrames));
+    if (this.#filled === 0) this.#currentBlocks = channels.map(() => new Float32Array(blockFrames));
     const filled = this.#filled;
-    const run = Math.min(end - start, blockFrames - filled);
+    const count = Math.min(end - start, blockFrames - filled);
     let { peak } = this;
     channels.forEach((samples, c) => {
-      const tail = this.#tails[c];
-      for (let i = 0; i < run; i++) {
+      const block = this.#currentBlocks[c];
+      for (let i = 0; i < count; i++) {
         const sample = samples[start + i];
-        tail[filled + i] = sample;
+        block[filled + i] = sample;
         peak = Math.max(peak, Math.abs(sample));
       }
     });
     this.peak = peak;
-    this.length += run;
-    this.#filled = (filled + run) % blockFrames;
-    if (this.#filled === 0) this.#seal();
-    return run;
+    this.length += count;
+    this.#filled = (filled + count) % blockFrames;
+    if (this.#filled === 0) this.#finishBlocks();
+    return count;
   }
 
-  #seal(): void {
-    this.#tails.forEach((data, c) => {
-      this.#sealed[c].push({ block: new SampleBlock(data), offset: 0, length: blockFrames });
+  #finishBlocks(): void {
+    this.#currentBlocks.forEach((data, c) => {
+      this.#fullBlocks[c].push({ block: new SampleBlock(data), offset: 0, length: blockFrames });
     });
   }
 }
 
-/** The input as so many channels: its mean for mono, else its last channel for those that it lacks. */
+/** Converts the input to a number of channels: downmixes it to mono, or repeats the last channel. */
 export function fitInput(input: readonly Float32Array[], count: number): readonly Float32Array[] {
   if (input.length === count) return input;
   if (count === 1) return [mixToMono(input)];

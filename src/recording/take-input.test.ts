@@ -8,8 +8,8 @@ const frames = 2048;
 const tone = (time: number) => Math.sin(2 * Math.PI * 1000 * time);
 
 /**
- * Records a tone of 1 kHz by a clock that is `drift` too fast. The input loses what it captures from second 20 on for
- * `gap` seconds.
+ * Records a tone of 1 kHz with a clock that is too fast by `drift`, as a fraction. The input from second 20 on is lost
+ * for `gap` seconds.
  */
 function record(seconds: number, { drift = 0, gap = 0, sampleRate = rate }) {
   const take = new TakeBuffer(1);
@@ -17,7 +17,7 @@ function record(seconds: number, { drift = 0, gap = 0, sampleRate = rate }) {
     channels: 1,
     inputRate: rate,
     sampleRate,
-    followsOutput: true,
+    compensatesDrift: true,
   });
   const timeOf = (frame: number) => {
     const time = frame / rate / (1 + drift);
@@ -50,7 +50,7 @@ test.each([rate, 44_100])('follows the clock of the output without a click at %d
   expect(worstClick(samples.subarray(3000), sampleRate)).toBeLessThan(1e-4);
 });
 
-test('leaves every sample alone while the clocks agree', () => {
+test('changes no sample while the clocks agree', () => {
   const samples = record(30, {});
   expect(samples.length % frames).toBe(0);
   expect(samples.every((sample, i) => sample === Math.fround(tone(i / rate)))).toBe(true);

@@ -7,7 +7,7 @@ import { DriftCompensation, median } from './drift-compensation';
 import { fitInput, type TakeBuffer } from './take-buffer';
 
 /** The number of blocks over which the jitter of their times is filtered: some seconds. */
-const maxTimes = 200;
+const maxMeasurements = 200;
 /** The interquartile range of a latency that is reported correctly, in seconds. */
 const maxSpread = 0.02;
 
@@ -16,8 +16,8 @@ export interface TakeInputOptions {
   readonly inputRate: number;
   /** Equal to `inputRate` without the DSP module. */
   readonly sampleRate: number;
-  /** Whether the take follows the clock of the output, if the input has times. */
-  readonly followsOutput?: boolean;
+  /** Whether to compensate the drift between the clocks of input and output. Requires input with times. */
+  readonly compensatesDrift?: boolean;
 }
 
 /** Converts the input to the channels, the sample rate and the clock of a take. */
@@ -26,49 +26,49 @@ export class TakeInput {
   readonly #dsp: DspModule | null;
   readonly #options: TakeInputOptions;
   readonly #drift: DriftCompensation | null;
-  /** Null: the input goes into the take as it is. */
+  /** Null: the input needs no resampling. */
   #converter: RateConverter | null = null;
-  /** The start of the input and its latency, as each of the first blocks gives them, in seconds. */
+  /** The time at which the input started and its latency, in seconds, as measured at each of the first blocks. */
   readonly #starts: number[] = [];
   readonly #latencies: number[] = [];
   /** Blocks that may follow a gap. */
-  #undecided: (readonly Float32Array[])[] = [];
+  #pendingBlocks: (readonly Float32Array[])[] = [];
 
   constructor(take: TakeBuffer, dsp: DspModule | null, options: TakeInputOptions) {
     this.#take = take;
     this.#dsp = dsp;
     this.#options = options;
-    this.#drift = options.followsOutput ? new DriftCompensation(options.inputRate) : null;
+    this.#drift = options.compensatesDrift ? new DriftCompensation(options.inputRate) : null;
     if (options.sampleRate !== options.inputRate) this.#converter = this.#createConverter();
   }
 
-  /** The second of the audio clock that was audible when the input began. Undefined: not measured. */
-  get heardFrom(): number | undefined {
-    return this.#starts.length > 0 ? median(this.#starts) - steadyLatency(this.#latencies) : undefined;
+  /** The second of the audio clock that was audible when the first frame was captured. Undefined: not measured. */
+  get audibleAtStart(): number | undefined {
+    return this.#starts.length > 0 ? median(this.#starts) - medianLatency(this.#latencies) : undefined;
   }
 
   add(input: readonly Float32Array[], times?: InputTimes): void {
-    this.#undecided.push(fitInput(input, this.#options.channels));
+    this.#pendingBlocks.push(fitInput(input, this.#options.channels));
     if (!this.#drift || !times) {
-      this.#appendUndecided();
+      this.#appendPending();
       return;
     }
     const { rate, length } = this.#drift;
-    if (this.#starts.length < maxTimes) {
+    if (this.#starts.length < maxMeasurements) {
       this.#starts.push(times.audible - length);
       this.#latencies.push(times.latency);
     }
     const gap = this.#drift.add(input[0].length, times.audible);
     if (gap === null) return;
-    this.#bridge(gap);
-    const [last] = this.#undecided.slice(-1);
-    this.#appendUndecided();
+    this.#fillGap(gap);
+    const [last] = this.#pendingBlocks.slice(-1);
+    this.#appendPending();
     if (this.#drift.rate !== rate) this.#resampleFrom(this.#drift.rate, last);
   }
 
-  /** Adds what is still on its way through the conversion. */
+  /** Adds the pending blocks and the rest of the converter's output. */
   end(): void {
-    this.#appendUndecided();
+    this.#appendPending();
     this.#take.append(this.#converter?.flush() ?? []);
   }
 
@@ -80,12 +80,12 @@ export class TakeInput {
     this.#take.append(this.#converter?.process(input) ?? input);
   }
 
-  #appendUndecided(): void {
-    for (const input of this.#undecided.splice(0)) this.#append(input);
+  #appendPending(): void {
+    for (const input of this.#pendingBlocks.splice(0)) this.#append(input);
   }
 
-  /** Fills a gap in the input with silence. After a negative one, drops as much. */
-  #bridge(seconds: number): void {
+  /** Fills a gap in the input with silence. If it is negative, drops as much of the next input. */
+  #fillGap(seconds: number): void {
     const { channels, inputRate, sampleRate } = this.#options;
     if (seconds < 0) this.#take.skip(Math.round(-seconds * sampleRate));
     for (let frames = Math.round(seconds * inputRate); frames > 0; frames -= blockFrames) {
@@ -95,8 +95,9 @@ export class TakeInput {
   }
 
   /**
-   * Changes the rate of the input. If that was not converted until now, the converter first gets the last block again,
-   * whose output is dropped, and keeps the old rate until the next change: so there is no seam.
+   * Changes the rate from which the input is resampled. If it wasn't resampled until now, the new converter is primed
+   * with the last block, whose output is dropped, and keeps the nominal rate until the next change: so the transition
+   * is seamless.
    */
   #resampleFrom(rate: number, last: readonly Float32Array[]): void {
     if (this.#converter) {
@@ -114,8 +115,8 @@ export class TakeInput {
   }
 }
 
-/** The median of reported latencies. 0 if they fluctuate: then the system is overloaded, and reports anything. */
-function steadyLatency(latencies: readonly number[]): number {
+/** The median of the reported latencies. 0 if they fluctuate: on an overloaded system, they are wrong. */
+function medianLatency(latencies: readonly number[]): number {
   const sorted = latencies.toSorted((a, b) => a - b);
   const [low, middle, high] = [0.25, 0.5, 0.75].map((part) => sorted[Math.floor(part * sorted.length)]);
   return high - low < maxSpread ? Math.max(0, middle) : 0;

@@ -6,8 +6,10 @@ import { createMarker } from '../core/documents/markers';
 import { TakeBuffer } from './take-buffer';
 import { TakeStep } from './take-step';
 
-/** A file of ten frames at -1 to -10, so few a second that no edge fades, and a take that counts up from 1. */
-function record(place: { start: number; room?: number }) {
+/**
+ * Records a take that counts up from 1 into a file of ten frames, -1 to -10. The sample rate is too low for crossfades.
+ */
+function record(place: { start: number; punchFrames?: number }) {
   const samples = Float32Array.from({ length: 10 }, (_, i) => -1 - i);
   const document = new AudioDocument({
     name: 'take.wav',
@@ -15,13 +17,13 @@ function record(place: { start: number; room?: number }) {
     channels: [SampleChannel.fromSamples(samples)],
   });
   const step = new TakeStep(document, place);
-  const take = new TakeBuffer(1, { limit: place.room });
+  const take = new TakeBuffer(1, { limit: place.punchFrames });
   let frames = 0;
   return {
     document,
     step,
     take,
-    /** Lets so many frames come in and shows them. */
+    /** Records this number of frames and updates the document. */
     grow(count: number) {
       take.append([Float32Array.from({ length: count }, () => ++frames)]);
       return step.update(take.toChannels());
@@ -32,7 +34,7 @@ function record(place: { start: number; room?: number }) {
 }
 
 describe('a take in its document', () => {
-  test('grows as one step', () => {
+  test('grows within one undo step', () => {
     const { document, step, take, grow, audio, steps } = record({ start: 2 });
     for (let i = 0; i < 3; i++) grow(1);
     expect(document.cursor).toBe(5);
@@ -43,20 +45,20 @@ describe('a take in its document', () => {
     expect(document.length).toBe(10);
   });
 
-  test('overwrites its room and nothing else, and may run past the end', () => {
-    const punch = record({ start: 2, room: 3 });
+  test('overwrites only the punch-in range, which may exceed the document', () => {
+    const punch = record({ start: 2, punchFrames: 3 });
     punch.grow(2);
     punch.grow(9);
     expect(punch.audio()).toEqual([-1, -2, 1, 2, 3, -6, -7, -8, -9, -10]);
-    const open = record({ start: 8, room: Number.POSITIVE_INFINITY });
+    const open = record({ start: 8, punchFrames: Number.POSITIVE_INFINITY });
     open.grow(4);
     expect(open.audio()).toEqual([-1, -2, -3, -4, -5, -6, -7, -8, 1, 2, 3, 4]);
   });
 
-  test('leaves a channel that is off as it was, also behind an edit made meanwhile', () => {
+  test('changes no disabled channel, also after an edit during the recording', () => {
     const channel = SampleChannel.fromSamples(Float32Array.of(-1, -2, -3));
     const document = new AudioDocument({ name: 'take.wav', sampleRate: 100, channels: [channel, channel] });
-    const step = new TakeStep(document, { start: 1, room: 4, mask: [false, true] });
+    const step = new TakeStep(document, { start: 1, punchFrames: 4, mask: [false, true] });
     const take = SampleChannel.fromSamples(Float32Array.of(1, 2, 3, 4));
     step.update([take.slice(0, 3), take.slice(0, 3)]);
     document.apply('Add Marker', { ...document.state, markers: [createMarker({ start: 2 })] });
@@ -67,14 +69,14 @@ describe('a take in its document', () => {
     ]);
   });
 
-  test.each([2000, 9000])('fades over at both edges of a punch-in of at most %i frames', (room) => {
+  test.each([2000, 9000])('crossfades at both edges of a punch-in of at most %i frames', (punchFrames) => {
     const document = new AudioDocument({
       name: 'take.wav',
       sampleRate: 48_000,
       channels: [SampleChannel.fromSamples(new Float32Array(8000).fill(1))],
     });
-    const step = new TakeStep(document, { start: 1000, room });
-    const take = new TakeBuffer(1, { limit: room });
+    const step = new TakeStep(document, { start: 1000, punchFrames });
+    const take = new TakeBuffer(1, { limit: punchFrames });
     for (let i = 0; i < 8; i++) {
       take.append([new Float32Array(500).fill(-1)]);
       step.update(take.toChannels());
@@ -88,7 +90,7 @@ describe('a take in its document', () => {
     expect(new Set([...audio.subarray(0, 1000), ...audio.subarray(end)])).toEqual(new Set([1]));
   });
 
-  test('stays in sight as it grows, until the user looks at something earlier', () => {
+  test('stays in view as it grows, until the user scrolls away', () => {
     const { document, grow } = record({ start: 10 });
     const view = () => [document.view.start, document.view.end];
     grow(200);
@@ -102,19 +104,19 @@ describe('a take in its document', () => {
     expect(view()).toEqual([0, 510]);
   });
 
-  test('passes the filters that edits are held to, such as a selection by frequency', () => {
-    const { document, grow, audio } = record({ start: 0, room: 1 });
+  test('is not subject to the filters of edits, such as a selection by frequency', () => {
+    const { document, grow, audio } = record({ start: 0, punchFrames: 1 });
     document.filters.push(() => null);
     grow(1);
     expect(audio()[0]).toBe(1);
   });
 });
 
-describe('a document that changes meanwhile', () => {
+describe('a document that is edited during the recording', () => {
   test.each([
     ['inserted', { start: 2 }, [-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]],
-    ['punched in', { start: 2, room: 4 }, [-1, -2, 1, 2, 3, 4, -7, -8, -9, -10]],
-  ])('keeps the marker, and the take goes on: %s', (_, place, expected) => {
+    ['punched in', { start: 2, punchFrames: 4 }, [-1, -2, 1, 2, 3, 4, -7, -8, -9, -10]],
+  ])('keeps an added marker, and the take continues: %s', (_, place, expected) => {
     const { document, grow, audio, steps } = record(place);
     grow(2);
     const marker = createMarker({ start: document.cursor });
@@ -126,8 +128,8 @@ describe('a document that changes meanwhile', () => {
     expect(steps()).toEqual(['Open', 'Record', 'Add Marker', 'Record']);
   });
 
-  test('gets the take back whole after an undo, also when that took back several steps', () => {
-    const { document, step, take, grow, audio } = record({ start: 2, room: 5 });
+  test('contains the complete take after an undo, also of several steps', () => {
+    const { document, step, take, grow, audio } = record({ start: 2, punchFrames: 5 });
     grow(2);
     document.apply('Delete', deleteRange(document.state, 0, 1));
     grow(1);
@@ -137,7 +139,7 @@ describe('a document that changes meanwhile', () => {
     expect(audio()).toEqual([-1, -2, 1, 2, 3, 4, -3, -4, -5, -6, -7, -8, -9, -10]);
   });
 
-  test.each([0, 2])('keeps the steps from before it when somebody goes back after %i frames', (shown) => {
+  test.each([0, 2])('keeps the earlier steps if they are undone after %i frames of the take', (shown) => {
     const { document } = record({ start: 0 });
     document.apply('Delete', deleteRange(document.state, 0, 8));
     const step = new TakeStep(document, { start: 1 });
@@ -150,7 +152,7 @@ describe('a document that changes meanwhile', () => {
     expect([...document.state.channels[0].toArray()]).toEqual([-9, 1, 2, 3, -10]);
   });
 
-  test('takes no audio of another rate', () => {
+  test('accepts no take of another sample rate', () => {
     const { document, step, take, grow } = record({ start: 2 });
     grow(2);
     document.apply('Interpret', { ...document.state, sampleRate: 44100 });

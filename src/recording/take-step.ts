@@ -4,76 +4,80 @@ import type { AudioState } from '../audio/state';
 import { scrollToFrame } from '../core/documents/scroll-to-frame';
 import { spliceTake, type TakePlace } from './splice-take';
 
-/** A file longer than this is scrolled along with the recording; a shorter one is shown whole. */
+/** The length up to which the view shows the whole file during a recording. In longer files, it scrolls along. */
 const wholeViewSeconds = 60;
 
-/** How long a punch-in and what it lies in fade over into each other. Two recordings that meet in one sample click. */
+/** The length of the crossfades at the edges of a punch-in, which prevent clicks. */
 const fadeSeconds = 0.005;
 
 /**
- * The growing take as a step in the history of its document. An edit that the user makes on top, such as a
- * marker, stays where it is: the take goes on behind it in a further step.
+ * The undo step of a take, which grows during the recording. If the user edits the document meanwhile, such as by
+ * adding a marker, the take continues in a further step after that edit.
  */
 export class TakeStep {
   readonly #document: AudioDocument;
   readonly #sampleRate: number;
-  /** Where the recording began. */
-  readonly #origin: TakePlace;
-  readonly #before: AudioState;
+  /** The place of the whole take. `#place` is that of the part in the current step. */
+  readonly #initialPlace: TakePlace;
+  readonly #initialState: AudioState;
   #place: TakePlace;
-  /** Frames of the take that earlier steps hold. */
-  #done = 0;
+  /** The number of frames that earlier steps contain. */
+  #earlierFrames = 0;
+  /** The state without the part of the take that the current step contains. */
   #base: AudioState;
-  /** What the step was last given. Null until it exists. */
+  /** The state that was last written into the step. Null: there is no step yet. */
   #written: AudioState | null = null;
-  /** Where the take ended when it was last shown. Null until it was. */
+  /** The end of the take when it was last displayed. Null: not yet. */
   #shownEnd: number | null = null;
 
   constructor(document: AudioDocument, place: TakePlace) {
     this.#document = document;
     this.#sampleRate = document.sampleRate;
-    this.#origin = place;
+    this.#initialPlace = place;
     this.#place = place;
-    this.#before = this.#base = document.state;
+    this.#initialState = this.#base = document.state;
   }
 
-  /** Shows the take as far as it has come. False when the user has gone back in the history, or changed the rate. */
+  /**
+   * Updates the take in the document. Returns false if the user has undone it or an earlier step, or has changed the
+   * sample rate.
+   */
   update(take: readonly SampleChannel[]): boolean {
     const { history } = this.#document;
-    const isUndone = this.#firstStep > history.index || (this.#isOvertaken && history.canRedo);
-    if (!this.#fits || isUndone) return false;
+    const isUndone = this.#initialIndex > history.index || (this.#wasEdited && history.canRedo);
+    if (!this.#hasSameRate || isUndone) return false;
     this.#write(take);
     return true;
   }
 
-  /** Leaves the document with the whole take. False when its rate has become another one. */
+  /** Puts the complete take into the document. Returns false if the sample rate of that has changed. */
   finish(take: readonly SampleChannel[]): boolean {
-    // Who has gone back over steps from before the recording would lose them to the take.
+    // If the user has undone steps from before the recording, a new step would delete them from the history.
     const { history } = this.#document;
-    if (this.#firstStep > history.index) history.goTo(this.#firstStep);
-    if (!this.#fits) return false;
+    if (this.#initialIndex > history.index) history.goTo(this.#initialIndex);
+    if (!this.#hasSameRate) return false;
     this.#write(take, { isWhole: true });
-    // While recording, the cursor moved without a word.
+    // During the recording, the cursor moved without events.
     this.#document.setCursor(this.#document.cursor);
     return true;
   }
 
-  /** The place in the history of what the recording began with. */
-  get #firstStep(): number {
-    return this.#document.history.entries.findIndex(({ state }) => state === this.#before);
+  /** The index in the history of the state before the recording. */
+  get #initialIndex(): number {
+    return this.#document.history.entries.findIndex(({ state }) => state === this.#initialState);
   }
 
-  get #fits(): boolean {
+  get #hasSameRate(): boolean {
     return this.#document.sampleRate === this.#sampleRate;
   }
 
-  get #isOvertaken(): boolean {
+  get #wasEdited(): boolean {
     return this.#written !== null && this.#written !== this.#document.state;
   }
 
   #write(take: readonly SampleChannel[], { isWhole = false } = {}): void {
-    if (this.#isOvertaken) this.#beginAnew(take);
-    const part = take.map((channel) => channel.slice(this.#done));
+    if (this.#wasEdited) this.#beginNextStep(take);
+    const part = take.map((channel) => channel.slice(this.#earlierFrames));
     if (part[0].length === 0) return;
     const document = this.#document;
     if (!this.#written) this.#base = document.state;
@@ -81,7 +85,7 @@ export class TakeStep {
     const fade = Math.floor(fadeSeconds * this.#sampleRate);
     const state = spliceTake(this.#base, part, {
       ...this.#place,
-      fadeIn: this.#done === 0 ? fade : 0,
+      fadeIn: this.#earlierFrames === 0 ? fade : 0,
       fadeOut: isWhole ? fade : 0,
     });
     if (this.#written) document.history.amend(state);
@@ -89,44 +93,47 @@ export class TakeStep {
     this.#written = state;
     const end = this.#place.start + part[0].length;
     document.setCursor(end, { silent: true });
-    // A view of the whole file would grow with the take, however long that becomes.
+    // Restores the view: one that shows the whole file would grow with the take, however long it becomes.
     document.setView(left, right, { silent: true });
-    // Who looks at something earlier meanwhile, or cuts it out for the news, is left in peace.
-    const head = this.#shownEnd;
-    const looksElsewhere = head !== null && (head < left - 1 || head > right + 1);
-    if (!looksElsewhere) followRecording(document, end);
+    // The view doesn't follow the recording if the user has scrolled away, such as to edit an earlier part.
+    const lastEnd = this.#shownEnd;
+    const isScrolledAway = lastEnd !== null && (lastEnd < left - 1 || lastEnd > right + 1);
+    if (!isScrolledAway) followRecording(document, end);
     this.#shownEnd = end;
   }
 
-  /** A further step, behind what the document still holds of the take. Where that is nothing, it comes back whole. */
-  #beginAnew(take: readonly SampleChannel[]): void {
+  /**
+   * Prepares a further step, which starts after the part of the take that the document still contains. If it contains
+   * nothing of it, the whole take is inserted again.
+   */
+  #beginNextStep(take: readonly SampleChannel[]): void {
     const { length, state } = this.#document;
-    const { start, room } = this.#origin;
-    // A channel that is off holds nothing of it.
-    const [held] = state.channels.flatMap((channel) => findTake(take, channel) ?? []);
+    const { start, punchFrames } = this.#initialPlace;
+    // Disabled channels don't contain the take.
+    const [held] = state.channels.flatMap((channel) => findTakeEnd(take, channel) ?? []);
     this.#written = null;
-    this.#done = held?.done ?? 0;
+    this.#earlierFrames = held?.takeEnd ?? 0;
     this.#place = held
-      ? { ...this.#origin, start: held.end, room: room && room - held.done }
+      ? { ...this.#initialPlace, start: held.end, punchFrames: punchFrames && punchFrames - held.takeEnd }
       : { start: Math.min(start, length) };
   }
 }
 
-/** How far a channel holds the take: the end of its last piece, in the channel and counted in the take. */
-function findTake(
+/** Finds the end of the last piece of the take that a channel contains, as a frame of the channel and of the take. */
+function findTakeEnd(
   take: readonly SampleChannel[],
   channel: SampleChannel,
-): { end: number; done: number } | null {
+): { end: number; takeEnd: number } | null {
   const starts = new Map(
     take.flatMap((side) => side.pieces.map(({ block }, i) => [block.data.buffer, side.starts[i]])),
   );
   const last = channel.pieces.findLastIndex(({ block }) => starts.has(block.data.buffer));
   if (last < 0) return null;
   const { block, offset, length } = channel.pieces[last];
-  return { end: channel.starts[last + 1], done: starts.get(block.data.buffer)! + offset + length };
+  return { end: channel.starts[last + 1], takeEnd: starts.get(block.data.buffer)! + offset + length };
 }
 
-/** Scrolls on when the recording has grown out of the view. */
+/** Scrolls to the end of the recording when it leaves the view. */
 function followRecording(document: AudioDocument, frame: number): void {
   const { view, length, sampleRate } = document;
   if (frame <= view.end) return;

@@ -428,7 +428,7 @@ describe('a running recording', () => {
     await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
-      async place({ channels, sampleRate, frames }) {
+      async placeTake({ channels, sampleRate, frames }) {
         for (const name of ['Track 1', 'Track 2'])
           files.push(app.addDocument(new AudioDocument({ name, sampleRate, channels })));
         for (const file of files) file.savedState = null;
@@ -452,7 +452,7 @@ describe('a running recording', () => {
     await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
-      async place({ channels, sampleRate, frames }) {
+      async placeTake({ channels, sampleRate, frames }) {
         for (const start of [0, frames >> 1]) {
           const part = channels.map((channel) => channel.slice(start, start + (frames >> 1)));
           files.push(app.addDocument(new AudioDocument({ name: `${start}`, sampleRate, channels: part })));
@@ -481,7 +481,7 @@ describe('a running recording', () => {
     await record(createTabId(), AudioDocument.blank(), {
       document: undefined,
       draft: AudioDocument.blank(),
-      async place({ channels, sampleRate }) {
+      async placeTake({ channels, sampleRate }) {
         const part = channels.map((channel) => channel.slice(2 * sampleRate));
         file = app.addDocument(new AudioDocument({ name: 'Take', sampleRate, channels: part }));
         file.savedState = null;

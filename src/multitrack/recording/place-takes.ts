@@ -10,23 +10,23 @@ import { topLevel } from '../../session/edits/clips';
 import { findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
 import { sourceFromDocument } from '../../session-work/media/linked-sources';
-import { addTakes, splitTakes, type TakeSlice, takeToHear } from './takes';
+import { addTakes, lastCompleteTake, splitTakes, type TakeSlice } from './takes';
 
-/** Less than this is a slip of the finger. */
+/** Recordings of at most this length are treated as a mistake. */
 const minFrames = 16;
 
-/** Where a recording belongs. */
+/** The tracks and the range of a session that a recording goes to. */
 export interface RecordingPlace {
   readonly session: SessionDocument;
-  /** The tracks that were armed when it began. */
+  /** The tracks that were armed when the recording started. */
   readonly armed: readonly Track[];
-  /** Where playback starts. */
+  /** The frame at which playback starts. */
   readonly from: number;
   readonly punch: FrameRange | null;
   readonly loop: boolean;
 }
 
-/** Puts what was recorded from `from` on onto its tracks: each take is a clip, and a file of its own. */
+/** Puts a recording that starts at `from` on its tracks. Each take becomes a clip and a file. */
 export async function placeTakes(
   app: App,
   { session, armed, from, punch, loop }: RecordingPlace,
@@ -44,27 +44,30 @@ export async function placeTakes(
   }
   const tracks = armed.flatMap(({ id }) => findTrack(session.state, id) ?? []);
   const { mono, stereo } = cutTakes(channels, slices);
-  const soundsOf = (track: Track) => (track.channels === 1 ? mono : stereo);
-  const open = (track: Track) => openFiles(app, session, track, slices, soundsOf(track));
+  const audioFor = (track: Track) => (track.channels === 1 ? mono : stereo);
+  const open = (track: Track) => openFiles(app, session, track, slices, audioFor(track));
   const files = tracks.map(open);
-  // What no track that is left holds of the take is still there as files.
-  const held = new Set(tracks.map(soundsOf));
-  const deleted = held.has(stereo) ? [] : armed.filter((track) => !held.has(soundsOf(track)));
-  const others = deleted.flatMap(open);
+  // The takes of deleted tracks stay as files if no remaining track has all their channels.
+  const stored = new Set(tracks.map(audioFor));
+  const deleted = stored.has(stereo) ? [] : armed.filter((track) => !stored.has(audioFor(track)));
+  const unplacedFiles = deleted.flatMap(open);
   if (tracks.length > 0 && app.documents.includes(session)) {
     await addClips(app, session, tracks, files, slices);
   }
-  const places = others.map(({ name }) => `"${name}"`);
-  if (places.length > 0)
-    app.notify(`The track is gone. The take is in ${places.join(', ')}.`, { warning: true });
+  const fileNames = unplacedFiles.map(({ name }) => `"${name}"`);
+  if (fileNames.length > 0)
+    app.notify(`The track is gone. The take is in ${fileNames.join(', ')}.`, { warning: true });
   const count = slices.length > 1 ? slices.length : tracks.length + deleted.length;
   announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
-  // What came in before the first of them, and after the last one, is no part of them.
-  const frames = slices.reduce((sum, { length: recordedFrames }) => sum + recordedFrames, 0);
-  return { document: files.flat()[0] ?? others[0], frames, sampleRate: session.sampleRate };
+  // Audio before the first take and after the last one is dropped.
+  const frames = slices.reduce((sum, { length: sliceLength }) => sum + sliceLength, 0);
+  return { document: files.flat()[0] ?? unplacedFiles[0], frames, sampleRate: session.sampleRate };
 }
 
-/** The channels of each take. Tracks share them, so that a backup or an archive holds them once. */
+/**
+ * Returns the channels of each take, for mono and for stereo tracks. Tracks share them, so that backups and archives
+ * contain them once.
+ */
 function cutTakes([left, right = left]: readonly SampleChannel[], slices: readonly TakeSlice[]) {
   const cut = (channels: readonly SampleChannel[]) =>
     slices.map(({ start, length }) => channels.map((channel) => channel.slice(start, start + length)));
@@ -76,7 +79,7 @@ function openFiles(
   session: SessionDocument,
   track: Track,
   slices: readonly TakeSlice[],
-  sounds: readonly (readonly SampleChannel[])[],
+  takes: readonly (readonly SampleChannel[])[],
 ): AudioDocument[] {
   return slices.map(({ length, at }, index) => {
     const number = slices.length > 1 ? ` ${index + 1}` : '';
@@ -86,7 +89,7 @@ function openFiles(
     const file = new AudioDocument({
       name: app.uniqueName(`${track.name}_Take${number}`, '.wav'),
       sampleRate: session.sampleRate,
-      channels: sounds[index],
+      channels: takes[index],
       markers,
       info: { bitDepth: 32, format: 'wav' },
     });
@@ -95,7 +98,7 @@ function openFiles(
   });
 }
 
-/** One clip a take. The one that is heard lies on top. */
+/** Adds a clip for each take. The audible one is on top. */
 async function addClips(
   app: App,
   session: SessionDocument,
@@ -105,7 +108,7 @@ async function addClips(
 ): Promise<void> {
   const sources = await Promise.all(files.flat().map((file) => sourceFromDocument(session, file)));
   const z = topLevel(session.state);
-  const heard = takeToHear(slices);
+  const audibleIndex = lastCompleteTake(slices);
   const clips = tracks.map(({ id: trackId }, row) =>
     slices.map(({ length, at: start }, index): Clip => {
       const name = stripExtension(files[row][index].name);
@@ -116,13 +119,13 @@ async function addClips(
         name,
         start,
         length,
-        z: index === heard ? z + slices.length : z + index,
+        z: index === audibleIndex ? z + slices.length : z + index,
       });
     }),
   );
   app.activate(session);
   session.apply(slices.length > 1 ? 'Record Takes' : 'Record', addTakes(session.state, clips), {
-    clips: clips.map((takes) => takes[heard].id),
+    clips: clips.map((takes) => takes[audibleIndex].id),
   });
   session.setCursor(slices[0].at);
 }

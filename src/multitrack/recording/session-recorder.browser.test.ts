@@ -25,7 +25,7 @@ async function open(...clips: Parameters<typeof showSession>) {
   return { app, session, id, notices, run, idle, names, steps };
 }
 
-test('a selection is punched in after its pre-roll, whole and at its place', async () => {
+test('a take fills the selection exactly, after a pre-roll', async () => {
   const { app, session, id, run, idle, names, steps } = await open({ length: second });
   session.setSelection(second / 2, second);
   app.prefs.set('prerollSeconds', 0.25);
@@ -44,7 +44,7 @@ test('a selection is punched in after its pre-roll, whole and at its place', asy
   expect([app.recording, app.engine.input, app.statusMessage]).toEqual([false, null, 'Recorded 0.5 seconds']);
 });
 
-test('each pass of a loop is a take, of which the last one is heard, whatever is selected meanwhile', async () => {
+test('each pass of a loop is a take, of which the last complete one is audible, whatever is selected meanwhile', async () => {
   const { app, session, run, idle, steps } = await open();
   session.setSelection(0, second / 2);
   app.prefs.set('loop', true);
@@ -66,7 +66,7 @@ test('each pass of a loop is a take, of which the last one is heard, whatever is
   expect(app.statusMessage).toBe(`Recorded ${(takes.length / 2).toFixed(1)} seconds`);
 });
 
-test('a device that has just been woken first plays what it had gathered', async () => {
+test('a recording starts when the latency of the output is stable', async () => {
   const { app, run, idle } = await open({ length: second });
   let latency = 1.4;
   const late = vi.spyOn(AudioContext.prototype, 'outputLatency', 'get').mockImplementation(() => latency);
@@ -82,7 +82,7 @@ test('a device that has just been woken first plays what it had gathered', async
   late.mockRestore();
 });
 
-test('two hasty presses on Stop end one recording, and start none', async () => {
+test('a double click on Stop ends the recording and starts no other', async () => {
   const { app, session, run, idle, names } = await open();
   session.setCursor(2 * second);
   await run('transport.record');
@@ -104,7 +104,7 @@ test('the view follows a recording past the end of an empty session', async () =
   await idle();
 });
 
-test('tracks that were recorded together hold one sound, also in an archive and once that is open', async () => {
+test('tracks that were recorded together share their audio, also in an archive and after reopening it', async () => {
   const { app, session, run, idle } = await open();
   const { tracks } = session.state;
   session.history.amend({ ...session.state, tracks: tracks.map((track) => ({ ...track, arm: true })) });
@@ -122,7 +122,7 @@ test('tracks that were recorded together hold one sound, also in an archive and 
   expect(sources[0].channels[0].toArray()).toEqual(recorded.channels[0].toArray());
 });
 
-test('a click on the lanes does not take playback away from a take', async () => {
+test('a click on the lanes does not move the playhead during a recording', async () => {
   const { app, session, run, idle } = await open();
   await run('transport.record');
   await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
@@ -134,7 +134,7 @@ test('a click on the lanes does not take playback away from a take', async () =>
   expect(session.clipSelection[0].start).toBe(0);
 });
 
-test('a take goes on to its end with its session, whatever comes to the front', async () => {
+test('a recording and its playback continue when another document is activated', async () => {
   const { app, session, id, run, idle, notices } = await open({ length: 60 * second });
   await run('transport.record');
   await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
@@ -152,7 +152,7 @@ test('a take goes on to its end with its session, whatever comes to the front', 
   expect(take.length).toBeGreaterThan(before + second / 2);
 });
 
-test('the track of a take is not deleted as an empty one, and a take without its track can be found', async () => {
+test('a track that is being recorded is not deleted as empty, and the take of a deleted one stays as a file', async () => {
   const { app, session, id, run, idle, notices } = await open();
   await run('transport.record');
   await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);
@@ -164,7 +164,7 @@ test('the track of a take is not deleted as an empty one, and a take without its
   expect(notices).toEqual(['The track is gone. The take is in "Track 1_Take.wav".']);
 });
 
-test('both sides of a take stay when its stereo track is deleted beside a mono one', async () => {
+test('both channels of a take stay when its stereo track is deleted beside a mono one', async () => {
   const { app, session, id, run, idle, notices } = await open();
   const [stereo, mono] = session.state.tracks;
   const tracks = [stereo, { ...mono, channels: 1, arm: true } as const];
@@ -182,7 +182,7 @@ test('both sides of a take stay when its stereo track is deleted beside a mono o
   expect(notices).toEqual([`The track is gone. The take is in "${stereo.name}_Take.wav".`]);
 });
 
-test('a session that closes keeps what it is just recording', async () => {
+test('closing a session keeps the take that is being recorded', async () => {
   const { app, session, run, names } = await open();
   await run('transport.record');
   await expect.poll(() => app.recorder!.take?.length ?? 0).toBeGreaterThan(second / 4);

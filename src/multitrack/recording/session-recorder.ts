@@ -1,30 +1,30 @@
 import { AudioDocument } from '../../audio/audio-document';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import { passageToReplace } from '../../recording/passage-to-replace';
 import { showCountdown } from '../../recording/preroll';
+import { punchRange } from '../../recording/punch-range';
 import { type RecordedTake, type Recording, roundTripSeconds } from '../../recording/recording';
 import type { SessionDocument } from '../../session/document';
 import { sessionBaseName } from '../../session/media-names';
 import { armedTracks } from '../../session/queries';
 import { placeTakes, type RecordingPlace } from './place-takes';
 
-/** How long to wait for the last of the input. A device that is gone may never send it. */
-const maxWaitMs = 2000;
-/** Browsers are wrong about the latency by some milliseconds at any one time. Several seconds tell. */
+/** The longest wait for the last input. A disconnected device may never send it. */
+const lastInputTimeoutMs = 2000;
+/** The number of latencies that are measured, over several seconds: a single one is wrong by some milliseconds. */
 const maxLatencies = 200;
 
-/** A recording from the request for the input until its takes are on their tracks. */
+/** A recording, from the request for the input until its takes are on their tracks. */
 interface SessionTake extends RecordingPlace {
-  /** Playback has begun: where it ends, the recording does. */
-  plays?: boolean;
-  /** The start of an input without times, in seconds of the audio clock. */
-  begun?: number;
-  /** When playback stood at `from`. */
-  played?: number;
-  /** From being mixed to coming back in, in seconds, as it was told again and again during playback. */
+  /** Whether playback has started. When it stops, the recording ends. */
+  hasPlayed?: boolean;
+  /** The time at which an input without times started, in seconds of the audio clock. */
+  inputStart?: number;
+  /** The time at which playback was at `from`, in seconds of the audio clock. */
+  playbackStart?: number;
+  /** The round-trip latency in seconds, measured repeatedly during playback. */
   readonly latencies: number[];
-  /** Takes the countdown of the pre-roll away. */
+  /** Removes the countdown of the pre-roll. */
   endCountdown?: () => void;
 }
 
@@ -33,7 +33,7 @@ export interface GrowingTake {
   readonly tracks: readonly string[];
 }
 
-/** Records the audio input into the armed tracks of a session while that plays. */
+/** Records the audio input into the armed tracks of a session during playback. */
 export class SessionRecorder {
   readonly #app: App;
   #take: SessionTake | null = null;
@@ -42,31 +42,31 @@ export class SessionRecorder {
     this.#app = app;
     const { engine } = app;
     engine.on('record-begin', (time) => {
-      if (this.#take) this.#take.begun ??= time;
+      if (this.#take) this.#take.inputStart ??= time;
     });
     engine.on('meters', () => {
       const take = this.#take;
       if (!take || !engine.playing) return;
       const { frame, time } = engine.lastPos;
-      take.played ??= time - (frame - take.from) / engine.rate;
+      take.playbackStart ??= time - (frame - take.from) / engine.rate;
       take.session.recordedTo = frame;
       if (take.latencies.length < maxLatencies) take.latencies.push(roundTripSeconds(engine));
     });
     app.on('transport', (state) => {
-      const ends = state === 'stopped' && this.#take?.plays && app.recorder?.phase === 'recording';
+      const ends = state === 'stopped' && this.#take?.hasPlayed && app.recorder?.phase === 'recording';
       if (ends && !engine.playing) void app.recorder?.stop();
     });
   }
 
-  /** From the request for the input until the takes are on their tracks. */
+  /** True from the request for the input until the takes are on their tracks. */
   get active(): boolean {
     return this.#take !== null;
   }
 
-  /** What is coming in for a session right now. */
+  /** The take that is being recorded into a session. Null: none. */
   growingTake(session: SessionDocument): GrowingTake | null {
     const take = this.#take;
-    if (take?.session !== session || !take.plays || !this.#app.engine.playing) return null;
+    if (take?.session !== session || !take.hasPlayed || !this.#app.engine.playing) return null;
     return { start: take.punch?.start ?? take.from, tracks: this.recordedTracks(session) };
   }
 
@@ -75,7 +75,7 @@ export class SessionRecorder {
     return take?.session === session ? take.armed.map(({ id }) => id) : [];
   }
 
-  /** A hasty second press does nothing while the input still opens. */
+  /** Starts or stops a recording. Does nothing while the input is opening, so that a double click doesn't cancel it. */
   async toggle(session: SessionDocument): Promise<void> {
     const { recorder } = this.#app;
     if (!recorder?.active) await this.start(session);
@@ -92,7 +92,7 @@ export class SessionRecorder {
       return;
     }
     if (engine.playing) app.stop();
-    const punch = passageToReplace(session, session.cursor);
+    const punch = punchRange(session, session.cursor);
     const preroll = Math.round(prefs.get('prerollSeconds') * session.sampleRate);
     const take: SessionTake = {
       session,
@@ -107,11 +107,11 @@ export class SessionRecorder {
     try {
       await recorder.start({
         owner: session,
-        draft: this.#draftOf(take),
+        draft: this.#createDraft(take),
         sampleRate,
         compensate: true,
-        lastInput: (recording) => this.#lastInput(take, recording),
-        place: (recorded) =>
+        beforeStop: (recording) => this.#waitForLastInput(take, recording),
+        placeTake: (recorded) =>
           this.#place(take, recorded).finally(() => {
             this.#take = null;
           }),
@@ -123,8 +123,8 @@ export class SessionRecorder {
     else await this.#play(take);
   }
 
-  /** What is left of a take should the page crash: a file that tells where it belongs. */
-  #draftOf({ session, armed, from }: SessionTake): AudioDocument {
+  /** Creates a document that gives the recovery copy its name and metadata: these state the position in the session. */
+  #createDraft({ session, armed, from }: SessionTake): AudioDocument {
     const { name, sampleRate } = session;
     const place = `from ${this.#app.formatTime(from, sampleRate)} in ${sessionBaseName(name)}`;
     return new AudioDocument({
@@ -145,15 +145,15 @@ export class SessionRecorder {
     app.transport.graphSync.sync();
     const to = punch && !loop ? punch.end : Number.POSITIVE_INFINITY;
     await app.play({ from, to, loop });
-    take.plays = true;
+    take.hasPlayed = true;
     const { engine, prefs } = app;
     if (!engine.playing) await app.recorder?.stop();
     else if (punch && prefs.get('prerollCountdown'))
       take.endCountdown = showCountdown(() => (punch.start - engine.position) / session.sampleRate);
   }
 
-  /** Ends playback, and resolves when what was played last has been heard and has come back in. */
-  #lastInput(take: SessionTake, recording: Recording): Promise<void> {
+  /** Stops playback, and resolves when the input contains everything up to the end of what was audible. */
+  #waitForLastInput(take: SessionTake, recording: Recording): Promise<void> {
     const { engine } = this.#app;
     take.endCountdown?.();
     if (engine.playing) this.#app.transport.end();
@@ -162,7 +162,7 @@ export class SessionRecorder {
       const forget = engine.on('record-data', () => {
         if (recording.take.length >= frames) end();
       });
-      const timer = setTimeout(end, maxWaitMs);
+      const timer = setTimeout(end, lastInputTimeoutMs);
       function end(): void {
         forget();
         clearTimeout(timer);
@@ -172,32 +172,32 @@ export class SessionRecorder {
   }
 
   async #place(take: SessionTake, recorded: RecordedTake) {
-    const { session, played } = take;
+    const { session, playbackStart } = take;
     session.recordedTo = 0;
-    // The input is switched on first, so that nothing is missing.
-    const begun = this.#mixingTime(take, recorded);
-    const early = Math.round(((played ?? begun) - begun) * session.sampleRate);
+    // The input starts before playback, so that no audio is missing.
+    const inputMixTime = this.#mixingTime(take, recorded);
+    const leadFrames = Math.round(((playbackStart ?? inputMixTime) - inputMixTime) * session.sampleRate);
     const channels = recorded.channels.map((channel) =>
-      early < 0
-        ? SampleChannel.silence(-early).concat(channel)
-        : channel.slice(Math.min(early, channel.length)),
+      leadFrames < 0
+        ? SampleChannel.silence(-leadFrames).concat(channel)
+        : channel.slice(Math.min(leadFrames, channel.length)),
     );
     return placeTakes(this.#app, take, channels);
   }
 
-  /** The second of the audio clock at which the sound that a take begins with was mixed. */
+  /** Returns when the sound was mixed that was audible at the first frame of a take, in seconds of the audio clock. */
   #mixingTime(
-    { begun = 0, latencies }: SessionTake,
+    { inputStart = 0, latencies }: SessionTake,
     {
       latencyFrames,
       sampleRate,
-      heardFrom,
-    }: Pick<RecordedTake, 'latencyFrames' | 'sampleRate' | 'heardFrom'>,
+      audibleAtStart,
+    }: Pick<RecordedTake, 'latencyFrames' | 'sampleRate' | 'audibleAtStart'>,
   ): number {
-    const dropped = latencyFrames / sampleRate;
+    const droppedSeconds = latencyFrames / sampleRate;
     const { mixLatencyFrames, rate } = this.#app.engine;
-    if (heardFrom !== undefined) return heardFrom + dropped - mixLatencyFrames / rate;
-    const latency = latencies.toSorted((a, b) => a - b)[latencies.length >> 1] ?? dropped;
-    return begun + dropped - latency;
+    if (audibleAtStart !== undefined) return audibleAtStart + droppedSeconds - mixLatencyFrames / rate;
+    const latency = latencies.toSorted((a, b) => a - b)[latencies.length >> 1] ?? droppedSeconds;
+    return inputStart + droppedSeconds - latency;
   }
 }

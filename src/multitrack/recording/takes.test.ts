@@ -10,7 +10,7 @@ const punch = { start: 10 * second, end: 14 * second };
 test.each([
   ['all of it without a selection', 5, 3, null, false, [[0, 5, 3]]],
   ['what falls into the selection', 6.1, 8, punch, false, [[2, 4, 10]]],
-  ['what there is of it', 3, 8, punch, false, [[2, 1, 10]]],
+  ['what was recorded of it', 3, 8, punch, false, [[2, 1, 10]]],
   ['nothing before it', 1, 8, punch, false, []],
   [
     'each pass of a loop',
@@ -43,7 +43,7 @@ test.each([
   expect(seconds).toEqual(expected);
 });
 
-test('takes hide what they were recorded over, and the last whole one is heard', () => {
+test('takes do not crossfade with clips below, and the last complete one is audible', () => {
   const state = sessionWith({ before: { span: [0, 60] }, behind: { span: [90, 200] } });
   const takes = [50, 50, 30].map((length) =>
     createClip({ trackId: 'one', sourceId: 'new', start: 50, length }),
