@@ -86,6 +86,6 @@ async function rememberBitrate(
 
 /** In kbit/s, without cover pictures: with them, each Save would select the next higher bit rate. */
 function audioBitrate({ duration }: AudioDocument, file: Blob, parts: readonly ForeignMetadata[]): number {
-  const soundBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - headerBytes);
-  return (soundBytes * 8) / duration / 1000 / containerOverhead;
+  const audioBytes = parts.reduce((bytes, { body }) => bytes - body.length, file.size - headerBytes);
+  return (audioBytes * 8) / duration / 1000 / containerOverhead;
 }

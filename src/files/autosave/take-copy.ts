@@ -56,7 +56,7 @@ export class TakeCopy {
 
   /** Raises the maximum size after storage was freed. */
   extendBudget(): void {
-    const written = autosaveBytes(this.#asFile(this.#written));
+    const written = autosaveBytes(this.#asDocument(this.#written));
     this.#budget = backupQuota().then((free) => written + free);
   }
 
@@ -76,7 +76,7 @@ export class TakeCopy {
     if (this.#written > 0 && !(await hasFile(`${this.key}.wav`))) await this.#restart();
     while (this.#written < take.length) {
       const end = Math.min(take.length, this.#written + maxWriteFrames);
-      const file = this.#asFile(end);
+      const file = this.#asDocument(end);
       if (autosaveBytes(file) > (await this.#budget)) throw quotaExceededError();
       // The take was recorded into a document with other audio.
       const isPart = this.#recording.document && this.#document.length > take.length;
@@ -100,7 +100,7 @@ export class TakeCopy {
   }
 
   /** Returns the take up to a frame as a document, with the markers that were set during the recording. */
-  #asFile(end: number): AudioDocument {
+  #asDocument(end: number): AudioDocument {
     const { take, sampleRate, start } = this.#recording;
     const { name, info, state } = this.#document;
     return new AudioDocument({

@@ -8,7 +8,7 @@ import { latin1Bytes, utf8Bytes } from './text';
 import { buildVorbisComment, readVorbisComment } from './vorbis-comment';
 import { buildXmpPacket, readXmp } from './xmp';
 
-const sevenBits = (size: number) => [21, 14, 7, 0].map((shift) => (size >> shift) & 127);
+const synchsafe = (size: number) => [21, 14, 7, 0].map((shift) => (size >> shift) & 127);
 
 /** Applies unsynchronisation, as in tags with the flag 0x80. */
 const escapeSync = (bytes: Uint8Array) =>
@@ -27,12 +27,12 @@ function id3(frames: readonly Frame[], version = 3, escaped = false): Uint8Array
     tag.name(id);
     if (version === 2) tag.u8(0).u16(body.length);
     if (version === 3) tag.u32(body.length).u16(0);
-    if (version === 4) tag.bytes(sevenBits(body.length)).u16(0);
+    if (version === 4) tag.bytes(synchsafe(body.length)).u16(0);
     tag.bytes(body);
   }
   const content = tag.zeros(20).finish();
   const stored = escaped && version < 4 ? escapeSync(content) : content;
-  const header = [version, 0, escaped ? 0x80 : 0, ...sevenBits(stored.length)];
+  const header = [version, 0, escaped ? 0x80 : 0, ...synchsafe(stored.length)];
   return joinBytes([utf8Bytes('ID3'), Uint8Array.from(header), stored]);
 }
 
