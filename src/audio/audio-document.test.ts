@@ -5,8 +5,9 @@ import { AudioDocument } from './audio-document';
 import { convertChannelCount } from './channels';
 import { deleteRange, insertSilence } from './edits';
 
-const open = (seconds = 10, channels = 2) => AudioDocument.blank({ seconds, channels, sampleRate: 1000 });
-const changes = (document: AudioDocument) => {
+const createDocument = (seconds = 10, channels = 2) =>
+  AudioDocument.blank({ seconds, channels, sampleRate: 1000 });
+const recordChanges = (document: AudioDocument) => {
   const kinds: string[] = [];
   document.on('change', ({ kind }) => kinds.push(kind));
   return kinds;
@@ -16,9 +17,9 @@ afterEach(() => {
   markerPrefs.undo = true;
 });
 
-test('an edit is one step with its selection and cursor, and undo makes the file clean again', () => {
-  const document = open();
-  const kinds = changes(document);
+test('an edit is one undo step with its selection and cursor, and undo restores the saved state', () => {
+  const document = createDocument();
+  const kinds = recordChanges(document);
   expect(document.apply('Nothing', document.state)).toBe(false);
   const longer = insertSilence(document.state, 0, 5000);
   expect(document.apply('Insert Silence', longer, { selection: { start: 0, end: 5000 }, cursor: 3 })).toBe(
@@ -35,8 +36,8 @@ test('an edit is one step with its selection and cursor, and undo makes the file
   expect([document.length, document.dirty]).toEqual([10000, false]);
 });
 
-test('undo and redo select what was selected, and leave the selection alone where the step did', () => {
-  const document = open();
+test('undo and redo only restore the selection and the cursor if the step changed them', () => {
+  const document = createDocument();
   document.setSelection(1000, 7000);
   document.setCursor(1000);
   document.apply('Delete', deleteRange(document.state, 1000, 7000), {
@@ -53,8 +54,8 @@ test('undo and redo select what was selected, and leave the selection alone wher
   expect([document.selection.start, document.selection.end, document.cursor]).toEqual([1000, 1000, 1000]);
 });
 
-test('undo selects what was selected also where the file has stayed as long as it was', () => {
-  const document = open();
+test('undo restores the selection of an edit that keeps the length of the file', () => {
+  const document = createDocument();
   document.setSelection(1000, 2000);
   document.apply('Paste', { ...document.state }, { selection: { start: 1000, end: 3000 } });
   document.setSelection(0, 10);
@@ -62,10 +63,10 @@ test('undo selects what was selected also where the file has stayed as long as i
   expect(document.editRange()).toEqual([1000, 2000]);
 });
 
-test('undoing a conversion of the sample rate shows the same moment again', () => {
-  const document = open();
+test('the view keeps its time when a sample rate conversion is undone', () => {
+  const document = createDocument();
   document.setView(8000, 9000);
-  document.apply('Convert', { ...open(5).state, sampleRate: 500 });
+  document.apply('Convert', { ...createDocument(5).state, sampleRate: 500 });
   document.setView(4000, 4500);
   document.history.undo();
   expect(document.view).toMatchObject({ start: 8000, end: 9000 });
@@ -73,8 +74,8 @@ test('undoing a conversion of the sample rate shows the same moment again', () =
   expect(document.view).toMatchObject({ start: 4000, end: 4500 });
 });
 
-test('selection, cursor and view stay inside a file that got shorter', () => {
-  const document = open();
+test('an edit that shortens the file clamps selection, cursor and view', () => {
+  const document = createDocument();
   document.setSelection(9900, 2000);
   document.setCursor(9000);
   document.setView(8000, 10000);
@@ -84,10 +85,10 @@ test('selection, cursor and view stay inside a file that got shorter', () => {
 });
 
 test('the view shows at least 16 frames and at most the file or one second', () => {
-  const document = open();
+  const document = createDocument();
   document.setView(10, 12);
   expect(document.view).toMatchObject({ start: 10, end: 26 });
-  const short = open(0.1);
+  const short = createDocument(0.1);
   short.setView(-50, 1e6);
   expect(short.view).toMatchObject({ start: 0, end: 1000 });
   short.setAmp(2000);
@@ -96,8 +97,8 @@ test('the view shows at least 16 frames and at most the file or one second', () 
   expect(short.view.amp).toBe(0.05);
 });
 
-test('one channel always stays on, also when the others go', async () => {
-  const document = open();
+test('at least one channel stays on, also after a conversion to mono', async () => {
+  const document = createDocument();
   document.setChannelEnabled(0, false);
   document.setChannelEnabled(1, false);
   expect(document.channelMask).toEqual([false, true]);
@@ -109,8 +110,8 @@ test('one channel always stays on, also when the others go', async () => {
   expect([document.selection.channels, document.channelMask]).toEqual([[true], null]);
 });
 
-test('undo and redo switch no channel on or off', async () => {
-  const document = open();
+test('undo and redo do not switch channels on or off', async () => {
+  const document = createDocument();
   document.apply('Delete', deleteRange(document.state, 0, 1000));
   document.setChannelEnabled(1, false);
   document.history.undo();
@@ -122,8 +123,8 @@ test('undo and redo switch no channel on or off', async () => {
   expect(document.channelMask).toEqual([true, false]);
 });
 
-test('the bit depth follows conversions and their undoing', () => {
-  const document = open();
+test('the bit depth follows conversions, and undo', () => {
+  const document = createDocument();
   document.info.bitDepth = 24;
   document.apply('Convert', { ...document.state, bitDepth: 16 });
   const depths = [document.info.bitDepth];
@@ -133,9 +134,9 @@ test('the bit depth follows conversions and their undoing', () => {
   expect([...depths, document.info.bitDepth]).toEqual([16, 24, 16]);
 });
 
-test('with marker undo off, a marker edit is no step and leaves other markers where each step had them', () => {
+test('with marker undo off, a marker edit adds no undo step and keeps the markers of each step', () => {
   markerPrefs.undo = false;
-  const document = open();
+  const document = createDocument();
   const marker = createMarker({ start: 8000 });
   const add = (added: ReturnType<typeof createMarker>) =>
     document.apply('Add', { ...document.state, markers: sortMarkers([...document.state.markers, added]) });

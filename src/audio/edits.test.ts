@@ -5,11 +5,11 @@ import { mixPaste } from './mix-paste';
 import { type AudioState, stateLength } from './state';
 import { createState, samplesOf } from './test-audio';
 
-/** Sample i is i/131072, so that every sum of them stays exact. */
+/** Sample i is i / 131072, so that all sums are exact. */
 const ramp = createState(Array.from({ length: 96000 }, (_, i) => i / 131072));
 const rampAt = (state: AudioState, frame: number) => state.channels[0].toArray(frame, frame + 1)[0] * 131072;
 
-test('a delete joins both sides, with a crossfade that costs no time', () => {
+test('a crossfade at the joint of a deletion does not change the length', () => {
   const hard = deleteRange(ramp, 1000, 2000);
   expect(stateLength(hard)).toBe(95000);
   expect([999, 1000].map((frame) => rampAt(hard, frame))).toEqual([999, 2000]);
@@ -21,13 +21,13 @@ test('a delete joins both sides, with a crossfade that costs no time', () => {
   }
 });
 
-test('a crossfade shrinks to the material on either side', () => {
+test('the crossfade is limited to the audio on either side', () => {
   const state = createState([0, 1, 2, 3, 4, 5, 6, 7]);
   expect(samplesOf(deleteRange(state, 0, 3, null, { smooth: 100 }))).toEqual([[3, 4, 5, 6, 7]]);
   expect(samplesOf(deleteRange(state, 1, 4, null, { smooth: 100 }))).toEqual([[0.75, 3.25, 5, 6, 7]]);
 });
 
-test('with a channel off, time stays: deletes silence and inserts overwrite up to the end', () => {
+test('with a channel off, deleting silences the others, and inserting overwrites them up to the end', () => {
   const state = { ...createState([1, 2, 3, 4], [5, 6, 7, 8]), markers: [createMarker({ start: 2 })] };
   const right = [false, true];
   const deleted = deleteRange(state, 1, 3, right, { smooth: 2 });
@@ -45,7 +45,7 @@ test('with a channel off, time stays: deletes silence and inserts overwrite up t
   expect([deleted.markers, inserted.markers]).toEqual([state.markers, state.markers]);
 });
 
-test('what was cut from some channels of 5.1 goes back into them, or into as many others, in its order', async () => {
+test('audio from some channels of 5.1 is pasted into the same number of enabled channels, in order', async () => {
   const surround = createState(...[1, 2, 3, 4, 5, 6].map((speaker) => [speaker]));
   const [front, back] = [
     [false, true, true, false, false, false],
@@ -59,7 +59,7 @@ test('what was cut from some channels of 5.1 goes back into them, or into as man
   expect(samplesOf(mixed).flat()).toEqual([1, 2, 3, 4, 7, 9]);
 });
 
-test('an edit of nothing returns the state that it was given', () => {
+test('an edit of an empty range returns the same state', () => {
   const state = createState([1, 2, 3], [1, 2, 3]);
   const edits = [
     deleteRange(state, 2, 2),
@@ -70,7 +70,7 @@ test('an edit of nothing returns the state that it was given', () => {
   for (const edited of edits) expect(edited).toBe(state);
 });
 
-test('what stays of a recording keeps its time of the day, whatever goes or comes before it', () => {
+test('the time reference follows edits at the start of a recording', () => {
   const recorded = { ...createState([1, 2, 3, 4]), meta: { bextTimeRef: '48000' } };
   const cut = deleteRange(recorded, 0, 3);
   const head = extractRange(recorded, 0, 3);
@@ -100,7 +100,7 @@ test('what stays of a recording keeps its time of the day, whatever goes or come
   });
 });
 
-test('inserts, crops and copies put audio where it belongs', () => {
+test('inserts, crops and copies ranges', () => {
   const state = createState([1, 2, 3, 4], [5, 6, 7, 8]);
   expect(samplesOf(insertAt(state, 1, createState([9])))).toEqual([
     [1, 9, 2, 3, 4],

@@ -4,7 +4,7 @@ import { deleteRange } from './edits';
 import { historyBytes, trimHistory } from './history-memory';
 import { SampleChannel } from './samples';
 
-test('the oldest steps go when they take too much, but never what was saved or is current', async () => {
+test('drops the oldest undo steps above the limit, except the saved and the current state', async () => {
   const make = () => SampleChannel.fromSamples(new Float32Array(1000));
   const document = new AudioDocument({ name: 'File', sampleRate: 48000, channels: [make()] });
   for (const label of ['One', 'Two', 'Three', 'Four']) {
@@ -20,7 +20,7 @@ test('the oldest steps go when they take too much, but never what was saved or i
   expect(document.dirty).toBe(false);
 });
 
-test('small steps stay where what was saved takes all the room by itself', async () => {
+test('keeps some small undo steps if the saved state alone exceeds the limit', async () => {
   const make = () => SampleChannel.fromSamples(new Float32Array(1000));
   const document = new AudioDocument({ name: 'Three Hours', sampleRate: 48000, channels: [make()] });
   const effect = async (label: string) => {

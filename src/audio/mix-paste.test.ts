@@ -21,7 +21,7 @@ test.each<[string, MixPasteOptions, number[]]>([
   expect([result[499], result[1500]]).toEqual([result[0], result[0]]);
 });
 
-test('loops past the end lengthen every channel, but change only the enabled ones', async () => {
+test('loops beyond the end extend all channels, but are only mixed into the enabled ones', async () => {
   const state = createState([1, 1, 1], [2, 2, 2]);
   const mixed = await mixPaste(state, 2, createState([4, 8]), {
     type: 'overlap',
@@ -35,7 +35,7 @@ test('loops past the end lengthen every channel, but change only the enabled one
   ]);
 });
 
-test('the crossfade spans all inserted loops together, and stereo becomes the mean in a mono file', async () => {
+test('inserted loops are only faded at both ends together, and stereo is averaged for a mono file', async () => {
   const inserted = await mixPaste(createState([9, 9]), 1, createState([1, 1], [3, 3]), {
     type: 'insert',
     loops: 3,
@@ -43,12 +43,12 @@ test('the crossfade spans all inserted loops together, and stereo becomes the me
   });
   expect(samplesOf(inserted)[0]).toEqual([
     9,
-    ...[1, 3, 5, 5, 3, 1].map((share) => Math.fround((share / 6) * 2)),
+    ...[1, 3, 5, 5, 3, 1].map((gain) => Math.fround((gain / 6) * 2)),
     9,
   ]);
 });
 
-test('a thousand loops of a minute are inserted without a copy, and refused where they need new samples', async () => {
+test('long loops are inserted without copying samples, and rejected if they need too much memory', async () => {
   const minute = createState([]);
   const clip = { ...minute, channels: [SampleChannel.silence(60 * 48000)] };
   const inserted = await mixPaste(constant(10, 1), 5, clip, { type: 'insert', loops: 1000 });

@@ -5,7 +5,7 @@ import { createDspScan } from './dsp-scan';
 import { columnPeaks, getBlockPeaks, PeakBudget, setColumnScan } from './peaks';
 import { SampleChannel } from './samples';
 
-const scans = { page: scanColumns, 'DSP module': createDspScan(makeDsp()) };
+const scans = { 'JavaScript scan': scanColumns, 'DSP scan': createDspScan(makeDsp()) };
 afterEach(() => setColumnScan(scanColumns));
 
 function noise(length: number, seed = 1): Float32Array {
@@ -16,7 +16,7 @@ function noise(length: number, seed = 1): Float32Array {
   });
 }
 
-/** Pieces of several blocks, cut and moved as edits leave them. */
+/** A channel of many pieces, as after edits. */
 function editedChannel(): SampleChannel {
   const whole = SampleChannel.fromSamples(noise(200_000));
   const other = SampleChannel.fromSamples(noise(30_000, 7));
@@ -26,7 +26,7 @@ function editedChannel(): SampleChannel {
     .concat(SampleChannel.silence(70_000));
 }
 
-/** Every sample looked at, one by one. */
+/** The reference implementation: checks every sample. */
 function scanByHand(channel: SampleChannel, start: number, framesPerColumn: number, columns: number) {
   const samples = channel.toArray();
   const pairs = new Float32Array(columns * 2).fill(Number.NaN);
@@ -45,7 +45,7 @@ function scanByHand(channel: SampleChannel, start: number, framesPerColumn: numb
 
 const columnWidths = [0.3, 1, 1.7, 255, 511, 512, 513.4, 4097, 8191, 8192, 8193.5, 70_000, 300_000];
 
-test.each(Object.entries(scans))('the %s finds in columns of any width what is there', (_, scan) => {
+test.each(Object.entries(scans))('the %s finds the peaks of columns of any width', (_, scan) => {
   setColumnScan(scan);
   const channel = editedChannel();
   for (const width of columnWidths) {
@@ -56,7 +56,7 @@ test.each(Object.entries(scans))('the %s finds in columns of any width what is t
   }
 });
 
-test.each(Object.entries(scans))('what is not a number does not spoil a column of the %s', (_, scan) => {
+test.each(Object.entries(scans))('the %s ignores NaN', (_, scan) => {
   setColumnScan(scan);
   const channel = SampleChannel.fromSamples(noise(20_000).fill(Number.NaN, 5000, 15_000));
   for (const framesPerColumn of [100, 2500, 10_000]) {
@@ -67,14 +67,14 @@ test.each(Object.entries(scans))('what is not a number does not spoil a column o
   }
 });
 
-test('a block has a pair for every 256 and every 4096 samples, short groups too', () => {
+test('caches the peaks of every 256 and every 4096 samples of a block', () => {
   const [{ block }] = SampleChannel.fromSamples(noise(4200)).pieces;
   const { fine, coarse } = getBlockPeaks(block);
   expect([fine.length, coarse.length]).toEqual([34, 4]);
   expect(getBlockPeaks(block).fine).toBe(fine);
 });
 
-test('without time left, columns wait for a later frame, unless their peaks are there', () => {
+test('beyond the time budget, only columns with cached peaks are returned', () => {
   const channel = SampleChannel.fromSamples(noise(3 * 65536));
   getBlockPeaks(channel.pieces[1].block);
   const late = new PeakBudget(-1);

@@ -6,7 +6,7 @@ import { createState, samplesOf } from './test-audio';
 
 const constant = (length: number, value: number) => Array<number>(length).fill(value);
 
-test('only the range in the enabled channels is processed, and nothing is the state as it was', async () => {
+test('processes a range of the enabled channels, and returns the same state for an empty range', async () => {
   const state = createState([1, 2, 3, 4], [5, 6, 7, 8]);
   expect(samplesOf(await processRange(state, 1, 4, reverse, [true, false]))).toEqual([
     [1, 4, 3, 2],
@@ -17,7 +17,7 @@ test('only the range in the enabled channels is processed, and nothing is the st
   expect(await convertChannelCount(state, 2)).toBe(state);
 });
 
-test('a long range is processed as one', async () => {
+test('processes a range across several blocks continuously', async () => {
   const length = 2 * blockFrames + 100;
   const state = createState(Array.from({ length }, (_, i) => i));
   const [reversed] = (await processRange(state, 10, length, reverse)).channels;
@@ -37,7 +37,7 @@ test('a fade reaches full level on its last frame', async () => {
   expect(samplesOf(await processRange(state, 0, 1, fade('in')))[0][0]).toBe(0.5);
 });
 
-test('processed audio fades in and out at the edges of its range, but not at those of the file', () => {
+test('crossfades at the edges of a processed range, but not at the ends of the file', () => {
   const before = createState(constant(8, 0), constant(8, 0));
   const after = { ...before, channels: [before.channels[0], ...createState(constant(8, 1)).channels] };
   const faded = crossfadeEditBoundaries(before, after, 2, 8, 2);
@@ -45,7 +45,7 @@ test('processed audio fades in and out at the edges of its range, but not at tho
   expect(samplesOf(faded)[1]).toEqual([1, 1, 0.25, 0.75, 1, 1, 1, 1]);
 });
 
-test('what rings on behind a range fades in there, also just before the end of the file', () => {
+test('fades in the tail of effects after a range, also just before the end of the file', () => {
   const before = createState(constant(8, 0));
   const after = createState(constant(8, 1));
   expect(samplesOf(crossfadeEditBoundaries(before, after, 0, 4, 2))).toEqual([
@@ -56,7 +56,7 @@ test('what rings on behind a range fades in there, also just before the end of t
   ]);
 });
 
-test('fewer channels: mono is the mean, any other count keeps the first ones; more repeat the last', async () => {
+test('converts the number of channels: averages to mono, drops surplus channels, or repeats the last one', async () => {
   const state = createState([1, 2], [3, 4], [8, 0]);
   expect(samplesOf(await convertChannelCount(state, 1))).toEqual([[4, 2]]);
   expect((await convertChannelCount(state, 2)).channels).toEqual(state.channels.slice(0, 2));

@@ -14,7 +14,7 @@ const audio = (bitDepth: number, ...channels: number[][]): AudioState => ({
 });
 const neverResample = () => Promise.reject(new Error('The rate did not change'));
 
-test('samples are rounded only on the way down in bits, or when they are made anew', async () => {
+test('only requantizes for a lower bit depth or another number of channels', async () => {
   const state = audio(24, [0.1, 0.2, -0.3], [0.1, 0.2, -0.3]);
   const same = { rate: 48000, channels: 2, dither: 'none' } as const;
   for (const bits of [24, 32]) {
@@ -28,7 +28,7 @@ test('samples are rounded only on the way down in bits, or when they are made an
   expect(samplesOf(mono)[0].map((sample) => sample * 2 ** 23)).toEqual([838861, 1677722, -2516582]);
 });
 
-test('loud 5.1 is not cut off where stereo of whole numbers is made of it', async () => {
+test('a downmix of loud 5.1 to integers does not clip', async () => {
   const surround = audio(24, ...Array.from({ length: 6 }, () => [0.8, -0.4, 0.1]));
   const target = { rate: 48000, channels: 2, dither: 'none' } as const;
   const convert = async (bits: number) =>
@@ -37,18 +37,19 @@ test('loud 5.1 is not cut off where stereo of whole numbers is made of it', asyn
   expect((await convert(32))[0]).toBeCloseTo(0.8 * (1 + Math.SQRT2), 5);
 });
 
-test('markers stay at their times when the rate changes', async () => {
-  const half = async (channels: readonly SampleChannel[]) => channels.map((channel) => channel.slice(0, 2));
+test('markers keep their times at another sample rate', async () => {
+  const halveRate = async (channels: readonly SampleChannel[]) =>
+    channels.map((channel) => channel.slice(0, 2));
   const converted = await convertSampleType(
     audio(32, [1, 2, 3, 4]),
     { rate: 24000, channels: 1, bits: 32 },
-    half,
+    halveRate,
   );
   expect([converted.sampleRate, converted.channels[0].length]).toEqual([24000, 2]);
   expect(converted.markers).toMatchObject([{ start: 1, duration: 1 }]);
 });
 
-test('sides go into mono in their shares, and mono out at their levels; surround into mono as the mean, and into stereo as heard', () => {
+test('applies the gains of both sides to and from mono, averages surround to mono, and downmixes it to stereo', () => {
   const [left, right] = [new Float32Array([1, 2]), new Float32Array([3, 4])];
   const mixed = (channels: Float32Array[], count: number, l: number, r: number) =>
     mixChannels(channels, count, { left: l, right: r }).map((channel) => [...channel]);
@@ -65,7 +66,7 @@ test('sides go into mono in their shares, and mono out at their levels; surround
   expect(mixed(rightSide, 2, 9, 9)).toEqual([[0], [expect.closeTo(Math.SQRT1_2)]]);
 });
 
-test('presets are found by what they set, with the document filling the gaps', () => {
+test('finds the preset with the given settings, and drops invalid ones', () => {
   const own = { rate: 44100, channels: 6, bits: 24 };
   expect(findPreset(builtInPresets, own, own)?.name).toBe('(Default)');
   expect(findPreset(builtInPresets, { rate: 44100, channels: 2, bits: 16 }, own)?.name).toMatch(/^CD/);

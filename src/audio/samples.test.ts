@@ -3,7 +3,7 @@ import { blockFrames, SampleChannel } from './samples';
 
 const ramp = (length: number, first = 0) => Float32Array.from({ length }, (_, i) => first + i);
 
-test('a whole slice is the same channel, and slices and splices copy no sample', () => {
+test('slicing the whole range returns the same channel, and no edit copies samples', () => {
   const samples = ramp(10);
   const channel = SampleChannel.fromSamples(samples);
   expect(channel.slice(0)).toBe(channel);
@@ -14,7 +14,7 @@ test('a whole slice is the same channel, and slices and splices copy no sample',
   expect(new Set(edited.pieces.map((piece) => piece.block.data))).toEqual(new Set([samples]));
 });
 
-test('long audio lies in blocks of 65536 samples over the same memory, silence in one shared block', () => {
+test('divides samples into blocks without copying them, and shares one block for all silence', () => {
   const samples = new Float32Array(blockFrames + 1);
   const { pieces } = SampleChannel.fromSamples(samples);
   expect(pieces.map((piece) => piece.length)).toEqual([blockFrames, 1]);
@@ -25,7 +25,7 @@ test('long audio lies in blocks of 65536 samples over the same memory, silence i
   expect(new Set(silence.map((piece) => piece.block)).size).toBe(1);
 });
 
-test('reads give zeros outside the channel, and writes never leave a gap', () => {
+test('reads zeros outside of the channel, and appends samples that are written beyond the end', () => {
   const channel = SampleChannel.fromSamples(ramp(3, 1)).concat(SampleChannel.fromSamples(ramp(3, 4)));
   const read = (frame: number, count: number) => [...channel.read(frame, new Float32Array(count).fill(9))];
   expect(read(-10, 4)).toEqual([0, 0, 0, 0]);
@@ -36,7 +36,7 @@ test('reads give zeros outside the channel, and writes never leave a gap', () =>
   expect([...channel.write(106, ramp(1, 7)).toArray()]).toEqual([1, 2, 3, 4, 5, 6, 7]);
 });
 
-test('pieces are found, and runs visited, across piece borders', () => {
+test('finds pieces by frame, and visits ranges across several pieces', () => {
   const channel = SampleChannel.fromSamples(ramp(4)).concat(
     SampleChannel.empty(),
     SampleChannel.fromSamples(ramp(4, 4)),

@@ -13,7 +13,7 @@ const state = {
   meta: {},
 };
 
-test('the nearest crossing of an enabled channel is found however far it is', () => {
+test('finds the nearest zero crossing of the enabled channels at any distance', () => {
   const find = (from: number, direction: 1 | -1, mask?: boolean[]) =>
     findZeroCrossing(state, from, direction, mask);
   expect([find(0, 1), find(9000, 1), find(length, -1), find(12000, -1)]).toEqual([9000, 12000, 12000, 9000]);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { compileDspModule, loadDsp } from './dsp';
 
-test('loads once, and tries again after a failure', async () => {
+test('loads the module once, and retries after a failure', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('offline'));
   await expect(loadDsp()).rejects.toThrow('try again');
   const dsp = await loadDsp();

@@ -15,14 +15,14 @@ const contract = `
   rs_noise_profile rs_sound_learn rs_sound_remove rs_declick rs_click_detect rs_fill_gap rs_declip
   flac_new flac_block_size flac_input flac_encode flac_output flac_streaminfo flac_free`;
 
-test('has every function of its contract and needs nothing from its host', () => {
+test('the module has all documented exports, and no imports', () => {
   expect(WebAssembly.Module.imports(builtModule)).toEqual([]);
   const names = WebAssembly.Module.exports(builtModule).map(({ name }) => name);
   expect(names).toEqual(expect.arrayContaining(contract.trim().split(/\s+/)));
 });
 
 describe('DspModule', () => {
-  test('keeps the output in time with the input, whatever the latency and the block', () => {
+  test('compensates the latency of effects at any block size', () => {
     const hardLimiter = 30;
     const signal = Float32Array.from({ length: 1000 }, (_, i) => 0.5 * Math.sin(i * 0.1));
     for (const block of [8192, 100]) {
@@ -32,7 +32,7 @@ describe('DspModule', () => {
     }
   });
 
-  test('gives back what it had when a step fails', () => {
+  test('frees all memory if an effect fails', () => {
     const signal = new Float32Array(100_000);
     const fail = () =>
       dsp.runEffect(1, 48000, [signal], [0, 0, 1], {
@@ -47,13 +47,13 @@ describe('DspModule', () => {
     expect(dsp.memory.byteLength).toBe(size);
   });
 
-  test('says when memory or an effect is missing, and goes on', () => {
+  test('throws if memory is exhausted or an effect is unknown, and stays usable', () => {
     expect(() => dsp.floats(2 ** 30)).toThrow('Out of DSP memory');
     expect(() => dsp.runEffect(9999, 48000, [new Float32Array(1)], [])).toThrow('Unknown effect kind 9999');
     expect(dsp.stats(Float32Array.of(0.5, -1, 0.25, 0)).slice(0, 4)).toEqual([-1, 0.5, -0.25, 1.3125]);
   });
 
-  test('reaches blocks above 2 GiB', () => {
+  test('allocates memory above 2 GiB', () => {
     const large = makeDsp();
     const low = large.floats(2 ** 29);
     const high = large.copyIn([1, 2, 3]);

@@ -20,8 +20,8 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** Gives the engine a silent file, by default one of ten minutes. */
-function load({ seconds = 600, sampleRate = rate } = {}): void {
+/** Loads a silent file, by default of ten minutes. */
+function loadFile({ seconds = 600, sampleRate = rate } = {}): void {
   const length = seconds * sampleRate;
   const graph = { rate: sampleRate, tracks: [makeTrack({ clips: [makeClip({ length })] })] };
   engine.setGraph(graph, new Map([['a', [makeChannel(length, () => 0)]]]));
@@ -39,12 +39,12 @@ function indices(type: 'chunk' | 'drop', sent: MixerCommand[]) {
   return found.sort((a, b) => a - b);
 }
 
-function next<Name extends keyof EngineEvents>(event: Name): Promise<EngineEvents[Name]> {
+function nextEvent<Name extends keyof EngineEvents>(event: Name): Promise<EngineEvents[Name]> {
   return new Promise((resolve) => engine.once(event, (...args) => resolve(args)));
 }
 
-test('supplies the mixer around the playhead and takes back the rest', async () => {
-  load();
+test('sends source audio around the playhead to the mixer, and drops the rest', async () => {
+  loadFile();
   await engine.play();
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
   engine.seek(480_000);
@@ -54,38 +54,38 @@ test('supplies the mixer around the playhead and takes back the rest', async () 
   engine.setLoop({ start: 0, end: rate });
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
   commands();
-  // What has played until now is heard a moment longer, since it fades.
+  // The audio of the previous graph is still needed for its fade out.
   engine.setGraph({ rate, tracks: [] }, new Map());
   expect(commands().map(({ type }) => type)).toEqual(['graph']);
   await expect.poll(() => indices('drop', commands()).length).toBeGreaterThan(0);
 });
 
-test('goes on being supplied where a hidden page holds its timers back', async () => {
+test('keeps sending source audio while the timers of a hidden page are throttled', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'] });
-  load();
+  loadFile();
   const sent = commands();
   await engine.play({ from: 6 * sourceChunkFrames - 4 * rate - 100 });
   while (!indices('chunk', sent).includes(6)) {
-    await next('meters');
+    await nextEvent('meters');
     sent.push(...commands());
   }
   vi.useRealTimers();
 });
 
-test('plays to the end of its range, and says where that was', async () => {
-  load();
+test('plays to the end of its range, and reports that frame', async () => {
+  loadFile();
   await engine.play({ from: 1000.4, to: 6000 });
   expect(engine.position).toBeGreaterThanOrEqual(1000);
   expect(engine.position).toBeLessThanOrEqual(6000);
   const states: string[] = [];
   engine.on('state', (state) => states.push(state));
-  expect(await next('ended')).toEqual([6000]);
+  expect(await nextEvent('ended')).toEqual([6000]);
   expect(states).toEqual(['stopped']);
   expect(engine.position).toBe(6000);
 });
 
-test('is stopped by a stop that comes while the output opens, and joins two plays', async () => {
-  load();
+test('a stop while the output opens cancels playback, and two plays start it once', async () => {
+  loadFile();
   const first = engine.play();
   expect(engine.playing).toBe(true);
   expect(engine.stop()).toBe(0);
@@ -93,7 +93,7 @@ test('is stopped by a stop that comes while the output opens, and joins two play
   expect(engine.playing).toBe(false);
   expect(commands().some(({ type }) => type === 'play')).toBe(false);
 
-  load({ sampleRate: 44100 });
+  loadFile({ sampleRate: 44100 });
   const plays = [engine.play({ from: 1 }), engine.play({ from: 2 })];
   engine.seek(3);
   await Promise.all(plays);
@@ -103,8 +103,8 @@ test('is stopped by a stop that comes while the output opens, and joins two play
   expect(engine.rate).toBe(44100);
 });
 
-test('plays again after the system has interrupted the sound', async () => {
-  load();
+test('resumes the output after an interruption by the system', async () => {
+  loadFile();
   await engine.play();
   engine.stop();
   const resume = vi.spyOn(AudioContext.prototype, 'resume');
@@ -116,57 +116,62 @@ test('plays again after the system has interrupted the sound', async () => {
 });
 
 test.each([
-  { says: 'says once that there is nothing to play through', finds: false, asked: 2, told: 1 },
-  // Extensions that guard privacy keep it from the page.
-  { says: 'plays on where only the list of devices is empty', finds: true, asked: 1, told: 0 },
-])('$says', async ({ finds, asked, told }) => {
+  { title: 'reports a missing output device once', hasDevice: false, probes: 2, reports: 1 },
+  // Privacy extensions hide the list of devices from pages.
+  {
+    title: 'reports no missing output device if only the list of devices is empty',
+    hasDevice: true,
+    probes: 1,
+    reports: 0,
+  },
+])('$title', async ({ hasDevice, probes, reports }) => {
   const notices: string[] = [];
   engine.on('notice', (message) => notices.push(message));
-  load();
+  loadFile();
   const devices = vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([]);
   const outputs = AudioContext.prototype as AudioContext & { setSinkId(id: string): Promise<void> };
   const find = vi.spyOn(outputs, 'setSinkId');
-  if (finds) find.mockResolvedValue();
+  if (hasDevice) find.mockResolvedValue();
   else find.mockRejectedValue(new DOMException('', 'NotFoundError'));
   for (const plays of [1, 2]) {
     await engine.play();
-    await expect.poll(() => find.mock.results.length).toBe(Math.min(plays, asked));
-    // Its answer goes through a few promises.
+    await expect.poll(() => find.mock.results.length).toBe(Math.min(plays, probes));
+    // The result passes through a few promises.
     await new Promise((resolve) => setTimeout(resolve, 100));
     engine.stop();
   }
   find.mockRestore();
   devices.mockRestore();
-  expect(notices).toEqual(Array(told).fill('Nothing can be heard: this device has no sound output.'));
+  expect(notices).toEqual(Array(reports).fill('Nothing can be heard: this device has no sound output.'));
 });
 
-test('stops where the device has gone, and plays through a new stream afterwards', async () => {
-  load();
+test('stops if the output device is lost, and opens a new stream for the next playback', async () => {
+  loadFile();
   await engine.play();
   const opened = commands().filter(({ type }) => type === 'init');
   const clock = vi.spyOn(BaseAudioContext.prototype, 'currentTime', 'get').mockReturnValue(1);
-  expect(await next('notice')).toEqual([expect.stringMatching(/^Nothing can be heard/)]);
+  expect(await nextEvent('notice')).toEqual([expect.stringMatching(/^Nothing can be heard/)]);
   clock.mockRestore();
   expect([engine.playing, opened.length]).toEqual([false, 1]);
   await engine.play();
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
-  await next('meters');
+  await nextEvent('meters');
 }, 30_000);
 
-test('records on when the device that plays has gone, and then plays through another stream', async () => {
-  load();
+test('keeps recording if the output device is lost, and then opens a new stream for playback', async () => {
+  loadFile();
   const resume = vi.spyOn(AudioContext.prototype, 'resume');
   await engine.openInput();
   const [context] = resume.mock.contexts as AudioContext[];
   resume.mockRestore();
   engine.setRecording(true);
-  await next('record-data');
-  const told = next('notice');
-  // As Chromium halts a stream.
+  await nextEvent('record-data');
+  const notice = nextEvent('notice');
+  // Chromium halts a stream this way.
   await context.suspend();
   context.dispatchEvent(new Event('error'));
-  expect(await told).toEqual([expect.stringMatching(/^The sound output has gone. The recording goes on/)]);
-  await next('record-data');
+  expect(await notice).toEqual([expect.stringMatching(/^The sound output has gone. The recording goes on/)]);
+  await nextEvent('record-data');
   engine.setRecording(false);
   engine.closeInput();
   commands();
@@ -174,95 +179,95 @@ test('records on when the device that plays has gone, and then plays through ano
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
 });
 
-test('what runs through a stream whose device has gone runs on when more is to play or to be heard', async () => {
-  load();
+test('keeps a stream without its device open while it is used for recording or playback', async () => {
+  loadFile();
   const resume = vi.spyOn(AudioContext.prototype, 'resume');
   await engine.openInput();
   engine.setRecording(true);
-  const lose = () => (resume.mock.contexts.at(-1) as AudioContext).dispatchEvent(new Event('error'));
-  lose();
+  const loseDevice = () => (resume.mock.contexts.at(-1) as AudioContext).dispatchEvent(new Event('error'));
+  loseDevice();
   await engine.play();
-  await next('meters');
+  await nextEvent('meters');
   engine.setRecording(false);
   engine.closeInput();
 
   await engine.play();
-  lose();
+  loseDevice();
   await engine.openInput();
   resume.mockRestore();
-  await next('meters');
+  await nextEvent('meters');
   commands();
   await engine.play();
   expect(commands().filter(({ type }) => type === 'init')).toHaveLength(1);
 });
 
-test('says when the chosen device is gone, and plays through another one', async () => {
-  const told = next('notice');
+test('reports that the chosen device is not available, and plays through the default one', async () => {
+  const notice = nextEvent('notice');
   vi.spyOn(console, 'error').mockReturnValue();
   await engine.setSink('unplugged');
-  load();
+  loadFile();
   await engine.play();
-  expect(await told).toEqual([expect.stringMatching(/^The chosen output device is not available/)]);
-  await next('meters');
+  expect(await notice).toEqual([expect.stringMatching(/^The chosen output device is not available/)]);
+  await nextEvent('meters');
 });
 
-test('says when the device refuses the rate, and plays nevertheless', async () => {
-  const told = next('notice');
-  load({ sampleRate: 1000 });
+test('reports that the device refuses the sample rate, and plays at another one', async () => {
+  const notice = nextEvent('notice');
+  loadFile({ sampleRate: 1000 });
   await engine.play();
-  expect(await told).toEqual([expect.stringContaining('not 1000 Hz')]);
+  expect(await notice).toEqual([expect.stringContaining('not 1000 Hz')]);
   expect(engine.playing).toBe(true);
 });
 
-test('records every frame, and keeps recording when another rate is to be played', async () => {
+test('records every frame, and rejects playback at another sample rate during a recording', async () => {
   const blocks: Float32Array[][] = [];
   engine.on('record-data', (channels) => blocks.push(channels));
-  load();
+  loadFile();
   const input = await engine.openInput();
   engine.setRecording(true);
-  await next('record-data');
+  await nextEvent('record-data');
 
-  load({ sampleRate: 44100 });
+  loadFile({ sampleRate: 44100 });
   await expect(engine.play()).rejects.toThrow('Recording goes on');
   await expect(engine.openInput()).rejects.toThrow('A recording is running');
   expect([engine.playing, engine.input]).toEqual([false, input]);
-  await next('record-data');
+  await nextEvent('record-data');
 
   engine.setRecording(false);
-  await next('record-data');
+  await nextEvent('record-data');
   const lengths = blocks.map(([samples]) => samples.length);
   expect(lengths.slice(0, -1).every((length) => length === 2048)).toBe(true);
   expect(lengths.at(-1)! % 128).toBe(0);
 
-  const ended = next('input-ended');
+  const ended = nextEvent('input-ended');
   await engine.play();
   await ended;
   expect([engine.input, input.stream.active]).toEqual([null, false]);
 });
 
 test('tells which second of the audio clock was audible when a block arrived', async () => {
-  load();
+  loadFile();
   const { src } = await engine.openInput({ exact: true });
   for (const _ of ['twice', 'through one input']) {
     const starts: number[] = [];
     let frames = 0;
-    const forget = engine.on('record-data', ([samples], times) => {
+    const unsubscribe = engine.on('record-data', ([samples], times) => {
       starts.push(times!.audible - frames / engine.inputRate);
       frames += samples.length;
     });
     const { currentTime } = src.context;
     engine.setRecording(true);
     await expect.poll(() => starts.length).toBeGreaterThan(20);
-    const ended = next('record-end');
+    const ended = nextEvent('record-end');
     engine.setRecording(false);
     await ended;
-    forget();
+    unsubscribe();
     // Twenty blocks take 0.8 seconds. A busy machine receives some of them late.
     for (const start of [starts[0], starts[20]]) expect(Math.abs(start - currentTime)).toBeLessThan(0.5);
   }
 });
 
-test('lets go of a device that opens after it was closed again', async () => {
+test('closes a device that opens after the request was cancelled', async () => {
   const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia');
   const opening = engine.openInput();
   engine.closeInput();
@@ -271,40 +276,40 @@ test('lets go of a device that opens after it was closed again', async () => {
   opened.mockRestore();
 });
 
-test('an iPhone with its silent switch on plays, but never while a microphone is wanted', async () => {
-  const said: string[] = [];
+test('ignores the silent switch of an iPhone, except while an input is open or requested', async () => {
+  const events: string[] = [];
   const audioSession = {
     set type(type: string) {
-      said.push(type);
+      events.push(type);
     },
   };
   Object.defineProperty(navigator, 'audioSession', { value: audioSession, configurable: true });
   const { mediaDevices } = navigator;
   const ask = mediaDevices.getUserMedia.bind(mediaDevices);
-  const asked = vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation((wish) => {
-    said.push('microphone');
-    return ask(wish);
+  const asked = vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation((constraints) => {
+    events.push('microphone');
+    return ask(constraints);
   });
-  load();
-  expect(said).toEqual([]);
+  loadFile();
+  expect(events).toEqual([]);
   await engine.play();
   const opening = engine.openInput();
   await engine.play();
   await opening;
   await engine.play();
-  expect(said.splice(0)).toEqual(['playback', 'auto', 'microphone']);
+  expect(events.splice(0)).toEqual(['playback', 'auto', 'microphone']);
 
   engine.closeInput();
   await engine.play();
   asked.mockRejectedValueOnce(new DOMException('', 'NotAllowedError'));
   await expect(engine.openInput()).rejects.toThrow();
   await engine.play();
-  expect(said).toEqual(['playback', 'auto', 'playback']);
+  expect(events).toEqual(['playback', 'auto', 'playback']);
   asked.mockRestore();
   Reflect.deleteProperty(navigator, 'audioSession');
 });
 
-test('leaves nothing of an input in memory', async () => {
+test('a closed input is garbage-collected', async () => {
   posted.mockRestore();
   const node = new WeakRef((await engine.openInput()).node);
   engine.closeInput();
@@ -315,19 +320,19 @@ test('leaves nothing of an input in memory', async () => {
   await expect.poll(isInMemory).toBe(false);
 });
 
-test('keeps some input in hand, so that a recording has sound from its first sample on', async () => {
+test('the jitter buffer is filled before the first sample of a recording', async () => {
   const device = new AudioContext({ sampleRate: rate });
   const tone = new ConstantSourceNode(device);
   const output = new MediaStreamAudioDestinationNode(device);
   tone.connect(output).channelCount = 1;
   tone.start();
-  // Some devices take longer to begin than the output.
+  // Some devices start later than the output.
   await device.suspend();
   setTimeout(() => device.resume(), 100);
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValueOnce(output.stream);
   await engine.openInput();
   engine.setRecording(true);
-  const [[samples]] = await next('record-data');
+  const [[samples]] = await nextEvent('record-data');
   expect(Math.min(...samples)).toBeCloseTo(1);
   await device.close();
 });
@@ -335,7 +340,7 @@ test('keeps some input in hand, so that a recording has sound from its first sam
 test.each([
   { map: [0, 1], levels: [0.25, 0.5] },
   { map: [3, 0], levels: [1, 0.25] },
-])('records channels $map of a device that has four, and nothing of the others', async ({ map, levels }) => {
+])('only records channels $map of a device with four channels', async ({ map, levels }) => {
   vi.spyOn(MediaStreamTrack.prototype, 'getSettings').mockReturnValue({ channelCount: 4 });
   vi.spyOn(AudioContext.prototype, 'createMediaStreamSource').mockImplementation(function (
     this: AudioContext,
@@ -352,8 +357,8 @@ test.each([
   engine.setInputMap(map);
   await engine.openInput();
   engine.setRecording(true);
-  const [channels] = await next('record-data');
+  const [channels] = await nextEvent('record-data');
   expect(channels.map((samples: Float32Array) => samples.at(-1))).toEqual(levels);
-  // Firefox mixes what it is not asked for into the others.
+  // Firefox downmixes channels that are not requested into the others.
   expect(ask.mock.calls[0][0]).toMatchObject({ audio: { channelCount: { ideal: 32 } } });
 });

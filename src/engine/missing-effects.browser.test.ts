@@ -3,7 +3,7 @@ import { AudioEngine } from './engine';
 import { makeChannel, makeClip, makeTrack } from './mix/test-graph';
 import type { MixerCommand } from './threads/mixer-messages';
 
-test('says that effects could not be loaded, plays without them, and loads them with the next Play', async () => {
+test('reports that effects could not be loaded, plays without them, and retries with the next playback', async () => {
   const load = globalThis.fetch;
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation((...call) => {
     return String(call[0]).includes('.wasm') ? Promise.reject(new TypeError('offline')) : load(...call);

@@ -9,12 +9,12 @@ const rate = 48000;
 
 const constant = (level: number, length = 50_000) => makeChannel(length, () => level);
 
-function onePlaying(length: number): [MixGraph, SourceMap] {
+function constantGraph(length: number): [MixGraph, SourceMap] {
   const graph = { rate, tracks: [makeTrack({ clips: [makeClip({ length })] })] };
   return [graph, new Map([['a', [constant(0.5, length)]]])];
 }
 
-test('is in time, however late its effects are', async () => {
+test('compensates the latency of effects', async () => {
   const step = makeChannel(20_000, (frame) => (frame < 9000 ? 0 : 0.5));
   const limiter = { key: 'a', kind: 30, params: [0, 0, 5, 80, 1, 0], enabled: true };
   const graph = { rate, tracks: [makeTrack({ clips: [makeClip({ length: 20_000 })], fx: [limiter] })] };
@@ -22,16 +22,16 @@ test('is in time, however late its effects are', async () => {
   expect([samples[8899], samples[8900], samples[19_899], samples[19_900]]).toEqual([0, 0.5, 0.5, 0]);
 });
 
-test('begins with what still rings there', async () => {
-  const [graph, sources] = onePlaying(20_000);
+test('begins with the tail of earlier audio', async () => {
+  const [graph, sources] = constantGraph(20_000);
   const delay = { key: 'a', kind: 60, params: [50, 100, 0, 50, 100, 0], enabled: true, tail: 2400 };
   const delayed = { ...graph, master: { fx: [delay] } };
   const [samples] = await renderGraph(delayed, sources, { start: 19_000, end: 23_000 });
   expect([samples[0], samples[3399], samples[3400]]).toEqual([0.5, 0.5, 0]);
 });
 
-test('fails where an effect cannot run, and renders on', async () => {
-  const [graph, sources] = onePlaying(1000);
+test('rejects if an effect cannot run, and renders the next graph', async () => {
+  const [graph, sources] = constantGraph(1000);
   const unknown: ChainEntry = { key: 'a', kind: 9999, params: [], enabled: true };
   const broken = { ...graph, master: { fx: [unknown] } };
   await expect(renderGraph(broken, sources, { end: 1 })).rejects.toThrow('Unknown effect kind 9999');
@@ -39,8 +39,8 @@ test('fails where an effect cannot run, and renders on', async () => {
   expect([left[999], left[1000]]).toEqual([0.5, 0]);
 });
 
-test('is cancelled before it starts and while it runs, beside others that go on', async () => {
-  const [graph, sources] = onePlaying(1e9);
+test('can be cancelled before and during rendering, without affecting other renders', async () => {
+  const [graph, sources] = constantGraph(1e9);
   const options = { end: 1e9, onData: () => undefined };
   await expect(renderGraph(graph, sources, { ...options, signal: AbortSignal.abort() })).rejects.toThrow(
     'Cancelled',
@@ -51,22 +51,22 @@ test('is cancelled before it starts and while it runs, beside others that go on'
     signal: running.signal,
     onProgress: () => running.abort(),
   });
-  const [other, otherSources] = onePlaying(1000);
+  const [other, otherSources] = constantGraph(1000);
   await Promise.all([
     expect(cancelled).rejects.toThrow('Cancelled'),
     renderGraph(other, otherSources, { end: 1000 }),
   ]);
 });
 
-test('fails when its result cannot be taken', async () => {
-  const [graph, sources] = onePlaying(100_000);
+test('rejects if the handler of its result throws', async () => {
+  const [graph, sources] = constantGraph(100_000);
   const onData = vi.fn(() => {
     throw new Error('Disk full');
   });
   await expect(renderGraph(graph, sources, { end: 100_000, onData })).rejects.toThrow('Disk full');
 });
 
-test('sounds the same when several threads render a stretch each', async () => {
+test('rendering in parallel gives the same samples', async () => {
   const length = 1_500_000;
   const noise = makeChannel(length, (frame) => Math.sin(frame * frame));
   const clip = makeClip({ start: 777, length, fadeIn: 1_200_000 });
@@ -78,15 +78,15 @@ test('sounds the same when several threads render a stretch each', async () => {
   const sources: SourceMap = new Map([['a', [noise]]]);
   const range = { start: 555, end: length };
   const [expected] = await renderGraph(graph, sources, range);
-  const [mixed, places] = [new Float32Array(length - 555), new Set<number>()];
+  const [mixed, offsets] = [new Float32Array(length - 555), new Set<number>()];
   await renderGraph(graph, sources, {
     ...range,
     onData(at, [left]) {
       mixed.set(left, at);
-      places.add(at);
+      offsets.add(at);
       return undefined;
     },
   });
-  expect(places.size).toBe(Math.ceil(mixed.length / 65_536));
+  expect(offsets.size).toBe(Math.ceil(mixed.length / 65_536));
   expect(mixed.findIndex((sample, frame) => sample !== expected[frame])).toBe(-1);
 });

@@ -9,7 +9,7 @@ function sine(frequency: number, level: number, length: number): Float32Array<Ar
   return Float32Array.from({ length }, (_, i) => level * Math.sin((2 * Math.PI * frequency * i) / rate));
 }
 
-test('spectra, their means and pitches come from the windows that were asked for', async () => {
+test('computes the spectrogram, the average spectrum and the pitch of the requested windows', async () => {
   const pool = new AnalysisPool(2);
   const size = 1024;
   const samples = new Float32Array(3 * size);
@@ -37,7 +37,7 @@ test('spectra, their means and pitches come from the windows that were asked for
   expect(pool.pending).toBe(0);
 });
 
-test('a measurement counts whole windows of what it gets, and is closed only once', async () => {
+test('a measurement only counts complete RMS windows, and cannot be used after it was closed', async () => {
   const pool = new AnalysisPool(1);
   const measurement = await pool.measure({ kind: 'stats', rate, channels: 1, windowMs: 10 });
   const loud = new Float32Array(480).fill(0.5);
@@ -52,7 +52,7 @@ test('a measurement counts whole windows of what it gets, and is closed only onc
   expect(await measurement.close()).toBeNull();
 });
 
-test('a limiting measurement hands the audio back below its ceiling', async () => {
+test('a measurement with a limiter returns audio below the ceiling', async () => {
   const pool = new AnalysisPool(1);
   const measurement = await pool.measure({
     kind: 'limit',
@@ -70,7 +70,7 @@ test('a limiting measurement hands the audio back below its ceiling', async () =
   expect(loudness.samplePeak[0]).toBeLessThanOrEqual(0.5);
 });
 
-test('loudness is measured over all of the audio, and silence is none', async () => {
+test('measures the loudness of all channels, and returns minus infinity for no audio', async () => {
   const audio = (samples: Float32Array<ArrayBuffer>) => ({
     length: samples.length,
     toArray: (start: number, end: number) => samples.slice(start, end),
@@ -88,10 +88,10 @@ test('loudness is measured over all of the audio, and silence is none', async ()
   expect(nothing).toMatchObject({ peakDb: -Infinity, rmsDb: -Infinity, truePeakDb: -Infinity });
 });
 
-test('long audio is measured in parts, which together say what all of it says', async () => {
+test('the combined parts of long audio give the same result as a single measurement', async () => {
   const sampleRate = 8000;
   const length = 95 * sampleRate + 123;
-  // A second of sound in every three, each a little louder, so that every window and hop counts.
+  // Every third second has sound, each louder than the last, so that every window and hop counts.
   const samples = Float32Array.from({ length }, (_, i) => {
     const second = Math.floor(i / sampleRate);
     return second % 3 === 0 ? ((second + 5) / 200) * Math.sin(i / 1.3) : 0;
@@ -122,12 +122,12 @@ test('long audio is measured in parts, which together say what all of it says', 
 });
 
 test.each([
-  { what: 'from crest to crest of a tone', start: rate + 12, end: 2 * rate + 13, peak: 0.5 },
+  { what: 'that begins and ends at the peaks of a tone', start: rate + 12, end: 2 * rate + 13, peak: 0.5 },
   { what: 'between two clicks', start: 3 * rate + 120, end: 3 * rate + 180, peak: 0.5 },
   { what: 'that ends with a click', start: 3 * rate + 90, end: 3 * rate + 101, peak: 1 },
   { what: 'that begins with a click', start: 3 * rate + 200, end: 3 * rate + 210, peak: 1 },
   { what: 'up to the end of the file', start: 3 * rate + 250, end: 4 * rate, peak: 0.5 },
-])('the true peak of a selection $what is that of its own sound', async ({ start, end, peak }) => {
+])('the true peak of a selection $what ignores peaks outside of it', async ({ start, end, peak }) => {
   const samples = sine(1000, 0.5, 4 * rate);
   for (const click of [100, 200]) samples[3 * rate + click] = 1;
   const channel = {
@@ -145,13 +145,18 @@ test.each([
 test.each([
   { what: 'an hour', end: 3600, window: 1, seconds: [0, 1200, 2400, 3600] },
   { what: 'a short file', end: 40, window: 1, seconds: [0, 40] },
-  { what: 'windows that seldom begin on a second', end: 3600, window: 7718, seconds: [0, 3600] },
-])('$what is parted where loudness and levels can be', ({ end, window, seconds }) => {
+  {
+    what: 'an hour with windows that rarely begin on a whole second',
+    end: 3600,
+    window: 7718,
+    seconds: [0, 3600],
+  },
+])('divides $what only at whole seconds and RMS windows', ({ end, window, seconds }) => {
   const bounds = partBounds(100, 100 + 44100 * end, 44100, window, 3);
   expect(bounds.map((frame) => (frame - 100) / 44100)).toEqual(seconds);
 });
 
-test('a part that fails ends the others, and tells why', async () => {
+test('cancels all parts if one fails, and rejects with its error', async () => {
   const length = 120 * 8000;
   const channel = {
     length,

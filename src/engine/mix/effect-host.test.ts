@@ -49,9 +49,9 @@ function process(entries: ChainEntry[]): number[] {
 }
 
 describe('EffectHost', () => {
-  test('tells a running effect only what has changed', () => {
+  test('only sends changed parameters and tables to a running effect', () => {
     const data = [{ slot: 0, id: 'first', values: new Float32Array(4) }];
-    const told = (next: ChainEntry) => {
+    const callsToSet = (next: ChainEntry) => {
       calls = [];
       chain.set({ fx: [next] });
       return calls.filter((name) => name !== 'fx_latency');
@@ -66,8 +66,8 @@ describe('EffectHost', () => {
       'fx_set',
       'fx_set',
     ]);
-    expect(told(entry({ data, params: [0, entry().params[1], 0] }))).toEqual(['fx_set']);
-    expect(told(entry({ data: [{ ...data[0], id: 'second' }] }))).toEqual([
+    expect(callsToSet(entry({ data, params: [0, entry().params[1], 0] }))).toEqual(['fx_set']);
+    expect(callsToSet(entry({ data: [{ ...data[0], id: 'second' }] }))).toEqual([
       'mem_alloc',
       'fx_data',
       'mem_free',
@@ -75,7 +75,7 @@ describe('EffectHost', () => {
     ]);
   });
 
-  test('has memory ready for a long table that comes right after its effect', () => {
+  test('pre-faults memory for a long table that follows its effect', () => {
     const reverb = entry({ kind: convolutionReverb });
     const chain = makeChain([reverb]);
     host.preFaultMemory();
@@ -84,7 +84,7 @@ describe('EffectHost', () => {
     expect(host.dsp.memory.buffer.byteLength).toBe(ready);
   });
 
-  test('frees effects that have left the chain or changed their kind', () => {
+  test('frees effects that were removed or have another kind', () => {
     const chain = makeChain([entry(), entry({ key: 'b' })]);
     calls = [];
     chain.set({ fx: [entry()] });
@@ -94,7 +94,7 @@ describe('EffectHost', () => {
     expect(calls.filter((name) => name === 'fx_new' || name === 'fx_free')).toEqual(['fx_new', 'fx_free']);
   });
 
-  test('tells the live values of the piece of a clip that plays, and not those of the others', () => {
+  test('only reports the live values of the piece of a clip that is playing', () => {
     const compressor = entry({ kind: tubeCompressor, readout: true });
     const pieces = [compressor, compressor].map((effect) => makeChain([effect]));
     host.readouts();
@@ -110,22 +110,26 @@ describe('EffectHost', () => {
 
   test.each<[string, Partial<ChainEntry>, number[]]>([
     ['an effect', {}, [2, 30]],
-    ['half of it', { mix: 0.5 }, [1.5, 20]],
-    ['one that is bypassed', { enabled: false }, [1, 10]],
-    ['one that is bypassed and keeps running', { enabled: false, shadow: true }, [1, 10]],
+    ['an effect that is mixed with its input', { mix: 0.5 }, [1.5, 20]],
+    ['a bypassed effect', { enabled: false }, [1, 10]],
+    ['a bypassed effect that keeps processing', { enabled: false, shadow: true }, [1, 10]],
     [
-      'one that takes the right side twice and writes its left into it',
+      'an effect with the right side as both inputs, whose left output replaces the right side',
       { route: { in: [1, 1], out: [-1, 0] } },
       [1, 20],
     ],
-    ['a routed one, by half', { mix: 0.5, route: { in: [-1, 0], out: [1, 0] } }, [2, 5]],
-    ['one for six channels', { channels: 6 }, [1, 10]],
-    ['one that does not exist', { kind: 9999 }, [1, 10]],
+    [
+      'a routed effect that is mixed with its input',
+      { mix: 0.5, route: { in: [-1, 0], out: [1, 0] } },
+      [2, 5],
+    ],
+    ['no effect for six channels on two', { channels: 6 }, [1, 10]],
+    ['no unknown effect', { kind: 9999 }, [1, 10]],
   ])('runs %s', (_, fields, expected) => {
     expect(process([entry(fields)])).toEqual(expected);
   });
 
-  test('runs entries in their order, on six channels too', () => {
+  test('runs effects in order, also on six channels', () => {
     expect(process([entry(), entry({ key: 'b', mix: 0.5 })])).toEqual([3, 60]);
     const six = Array.from({ length: 6 }, (_, c) => new Float64Array(128).fill(c + 1));
     makeChain([entry({ key: 'six', channels: 6, params: [20, 20, 1] }), entry()], 6).process(six, 128);

@@ -4,7 +4,7 @@ import { GraphReceiver, GraphSender } from './graph-changes';
 import { packGraph } from './packed-graph';
 import { makeClip, makeTrack } from './test-graph';
 
-/** Sends successive graphs. Returns what was transferred of each. */
+/** Sends successive graphs. Returns their differences after the transfer. */
 function send(graphs: readonly MixGraph[]) {
   const sender = new GraphSender();
   const receiver = new GraphReceiver();
@@ -16,7 +16,7 @@ function send(graphs: readonly MixGraph[]) {
   });
 }
 
-test('sends of a track that has changed no clips, and of all others no more than their ids', () => {
+test('sends changed tracks without unchanged clips, and only the ids of the others', () => {
   const clips = Array.from({ length: 1000 }, (_, i) => makeClip({ start: i * 100, length: 100 }));
   const first = { tracks: [makeTrack({ clips }), makeTrack({ id: 'b', clips })] };
   const [track, other] = first.tracks;
@@ -24,7 +24,7 @@ test('sends of a track that has changed no clips, and of all others no more than
   expect(moved.tracks).toEqual([{ id: 'a', gain: 0.5, pan: 0 }, 'b']);
 });
 
-test('sends the tables of effects once, and again when they have changed or were gone', () => {
+test('sends the tables of effects once, and again after they were changed or removed', () => {
   const graph = (id: string): MixGraph => {
     const data = [{ slot: 0, id, values: Float32Array.of(1, 2, 3) }];
     const fx = [{ key: 'reverb', kind: 1, params: [], enabled: true, data }];

@@ -10,7 +10,7 @@ import { SourceStore } from './source-store';
 import { sourceChunkFrames } from './sources';
 import { makeClip, makeTrack } from './test-graph';
 
-/** Clips play constant sources, named after their level on each channel. */
+/** Returns a clip with a constant source, which is named after its level on each channel. */
 function clip(source: string, fields: Partial<MixClip> = {}): MixClip {
   return makeClip({ id: source, source, channels: source.split(' ').length, ...fields });
 }
@@ -62,7 +62,7 @@ describe('gains', () => {
     expect(levels({ panLaw, tracks: [track('a', { pan, clips: [clip('0.5')] })] })).toEqual(expected);
   });
 
-  test('leaves a clip that is panned to the centre at its own level', () => {
+  test('the pan law does not attenuate a clip that is panned to the centre', () => {
     const panned = clip('0.5', { panEnv: [{ t: 0, v: 0 }] });
     const plain = levels({
       panLaw: { mode: 'equalPower', centerDb: -6 },
@@ -76,7 +76,7 @@ describe('gains', () => {
     ['linear', 0, 0.125, 0.25],
     ['fast', 0.5, 0.28717, 0.37893],
     ['cosine', cosineCurve, 0.07322, 0.25],
-    ['nearly cosine, and still a power', 1.9, 0.40655, 0.45086],
+    ['a power curve close to the value for cosine', 1.9, 0.40655, 0.45086],
     ['slow', -0.5, 0.01563, 0.08839],
   ])('fades in: %s', (_, fadeInCurve, quarter, half) => {
     const clips = [clip('0.5', { fadeIn: 48000, fadeInCurve })];
@@ -86,7 +86,7 @@ describe('gains', () => {
     );
   });
 
-  test('goes on with fades and envelopes from piece to piece of a clip', () => {
+  test('continues fades and envelopes across the pieces of a split clip', () => {
     const whole = clip('0.5', {
       length: 3000,
       fadeIn: 2000,
@@ -134,33 +134,37 @@ describe('automation', () => {
 });
 
 describe('routing', () => {
-  const at = (id: string, level: string, fields: Partial<MixTrack> = {}) =>
+  const trackAt = (id: string, level: string, fields: Partial<MixTrack> = {}) =>
     track(id, { clips: [clip(level)], ...fields });
 
   test.each<[string, MixTrack[], number]>([
-    ['a muted track is silent', [at('a', '0.1', { mute: true }), at('b', '0.2')], 0.2],
+    ['a muted track is silent', [trackAt('a', '0.1', { mute: true }), trackAt('b', '0.2')], 0.2],
     [
-      'a muted bus is silent with what it carries',
-      [at('a', '0.1', { output: 'bus' }), track('bus', { bus: true, mute: true }), at('b', '0.2')],
+      'a muted bus silences its inputs',
+      [trackAt('a', '0.1', { output: 'bus' }), track('bus', { bus: true, mute: true }), trackAt('b', '0.2')],
       0.2,
     ],
-    ['solo silences the others', [at('a', '0.1', { solo: true }), at('b', '0.2')], 0.1],
-    ['a muted solo stays muted', [at('a', '0.1', { solo: true, mute: true }), at('b', '0.2')], 0],
+    ['solo silences the others', [trackAt('a', '0.1', { solo: true }), trackAt('b', '0.2')], 0.1],
+    ['a muted solo stays muted', [trackAt('a', '0.1', { solo: true, mute: true }), trackAt('b', '0.2')], 0],
     [
-      'the metronome is heard beside a solo, and is none itself',
-      [at('a', '0.1', { solo: true }), at('b', '0.2'), at('click', '0.01', { soloSafe: true, solo: true })],
-      0.11,
-    ],
-    [
-      'a safe solo alone silences nothing',
-      [at('a', '0.1'), at('click', '0.01', { soloSafe: true, solo: true })],
-      0.11,
-    ],
-    [
-      'a soloed track is heard through its buses, whatever else they carry',
+      'the metronome is audible beside a soloed track, and its own solo mutes nothing',
       [
-        at('a', '0.1', { output: 'one', solo: true }),
-        at('b', '0.2', { output: 'one' }),
+        trackAt('a', '0.1', { solo: true }),
+        trackAt('b', '0.2'),
+        trackAt('click', '0.01', { soloSafe: true, solo: true }),
+      ],
+      0.11,
+    ],
+    [
+      'a solo-safe track alone mutes nothing',
+      [trackAt('a', '0.1'), trackAt('click', '0.01', { soloSafe: true, solo: true })],
+      0.11,
+    ],
+    [
+      'a soloed track is audible through its buses, without their other inputs',
+      [
+        trackAt('a', '0.1', { output: 'one', solo: true }),
+        trackAt('b', '0.2', { output: 'one' }),
         track('two', { bus: true }),
         track('one', { bus: true, output: 'two' }),
       ],
@@ -169,9 +173,9 @@ describe('routing', () => {
     [
       'a soloed bus plays all that feeds it, by output or send, and nothing else',
       [
-        at('a', '0.1', { output: 'one' }),
-        at('b', '0.2', { sends: [{ target: 'two', gain: 0.5, pan: 0 }] }),
-        at('c', '0.4'),
+        trackAt('a', '0.1', { output: 'one' }),
+        trackAt('b', '0.2', { sends: [{ target: 'two', gain: 0.5, pan: 0 }] }),
+        trackAt('c', '0.4'),
         track('two', { bus: true, solo: true }),
         track('one', { bus: true, output: 'two' }),
       ],
@@ -180,8 +184,8 @@ describe('routing', () => {
     [
       'a soloed reverb plays with its nested group, and without the dry signal of either',
       [
-        at('a', '0.1', { output: 'group' }),
-        at('b', '0.2', { output: 'group' }),
+        trackAt('a', '0.1', { output: 'group' }),
+        trackAt('b', '0.2', { output: 'group' }),
         track('group', { bus: true, sends: [{ target: 'reverb', gain: 0.5, pan: 0, pre: true }] }),
         track('reverb', { bus: true, solo: true }),
       ],
@@ -190,22 +194,26 @@ describe('routing', () => {
     [
       'a soloed track beside a soloed reverb plays dry and with reverb',
       [
-        at('a', '0.1', { solo: true, output: 'group', sends: [{ target: 'reverb', gain: 0.5, pan: 0 }] }),
-        at('b', '0.2', { output: 'group', sends: [{ target: 'reverb', gain: 0.5, pan: 0 }] }),
+        trackAt('a', '0.1', {
+          solo: true,
+          output: 'group',
+          sends: [{ target: 'reverb', gain: 0.5, pan: 0 }],
+        }),
+        trackAt('b', '0.2', { output: 'group', sends: [{ target: 'reverb', gain: 0.5, pan: 0 }] }),
         track('group', { bus: true }),
         track('reverb', { bus: true, solo: true }),
       ],
       0.25,
     ],
     [
-      'an output that is no bus is the master',
-      [at('a', '0.1', { output: 'b' }), at('b', '0.2', { output: 'b' })],
+      'an output that is not a bus is replaced by the master',
+      [trackAt('a', '0.1', { output: 'b' }), trackAt('b', '0.2', { output: 'b' })],
       0.3,
     ],
     [
-      'sends before the fader ignore it, those behind it follow',
+      'pre-fader sends ignore the fader, and post-fader sends follow it',
       [
-        at('a', '0.1', {
+        trackAt('a', '0.1', {
           gain: 0,
           sends: [
             { target: 'bus', gain: 1, pan: 0, pre: true },
@@ -217,9 +225,9 @@ describe('routing', () => {
       0.1,
     ],
     [
-      'buses in a ring are mixed once',
+      'buses in a feedback loop are mixed once',
       [
-        at('a', '0.1', { output: 'one' }),
+        trackAt('a', '0.1', { output: 'one' }),
         track('one', { bus: true, sends: [{ target: 'two', gain: 1, pan: 0 }] }),
         track('two', { bus: true, sends: [{ target: 'one', gain: 1, pan: 0 }] }),
       ],
@@ -229,9 +237,9 @@ describe('routing', () => {
     expect(levels({ tracks })).toEqual([expected, expected]);
   });
 
-  test('meters tracks that are not heard, behind their faders', () => {
+  test('meters muted tracks post-fader', () => {
     const tracks = [
-      at('a', '0.5 0.25', { gain: 0.5, mute: true, output: 'bus' }),
+      trackAt('a', '0.5 0.25', { gain: 0.5, mute: true, output: 'bus' }),
       track('bus', { bus: true }),
     ];
     const store = new SourceStore();
@@ -251,7 +259,7 @@ describe('routing', () => {
 });
 
 describe('sources', () => {
-  test('plays what is there and tells once a block what is missing', () => {
+  test('plays the available source audio, and reports the missing part once per block', () => {
     const missing: unknown[] = [];
     const store = new SourceStore();
     store.put({ key: 'a', index: 1, channels: [new Float32Array(30).fill(1)] });
@@ -267,15 +275,15 @@ describe('sources', () => {
     expect(outputs[0][0]).toBe(0);
   });
 
-  test('folds to mono and inverts before the effects', () => {
+  test('converts tracks and clips to mono, and inverts the polarity', () => {
     const graph = { tracks: [track('a', { mono: true, invert: true, clips: [clip('0.5 0.1')] })] };
     expect(levels(graph)).toEqual([-0.3, -0.3]);
-    const heard = (source: string, mono: boolean) =>
+    const clipLevels = (source: string, mono: boolean) =>
       levels({ tracks: [track('a', { clips: [clip(source, { mono })] })] });
-    expect(heard('0.5 0.1', true)).toEqual([0.3, 0.3]);
-    expect(heard('0.1 0 0.2 1 0 0.4', false)).toEqual([0.24142, 0.42426]);
-    expect(heard('0.1 0 0.2 1 0 0.4', true)).toEqual([0.33284, 0.33284]);
-    expect(heard('0.1 0 0 0 0 0 0.2 0.4', false)).toEqual([0.24142, 0.28284]);
+    expect(clipLevels('0.5 0.1', true)).toEqual([0.3, 0.3]);
+    expect(clipLevels('0.1 0 0.2 1 0 0.4', false)).toEqual([0.24142, 0.42426]);
+    expect(clipLevels('0.1 0 0.2 1 0 0.4', true)).toEqual([0.33284, 0.33284]);
+    expect(clipLevels('0.1 0 0 0 0 0 0.2 0.4', false)).toEqual([0.24142, 0.28284]);
   });
 });
 
@@ -286,7 +294,7 @@ describe('effects', () => {
   };
   const withEffects = () => ({ effects: new EffectHost(makeDsp().x, 48000) });
 
-  test('blend the wet part of a chain with its input, then run the rest', () => {
+  test('the first effects of a chain are mixed with their input, and the others process the mix', () => {
     const fields = { fx: [louder('a', 2), louder('b', 3)], fxWet: 1, fxMix: 0.25, fxDry: 0.5 };
     const graph = { tracks: [track('a', { ...fields, clips: [clip('0.5')] })] };
     expect(levels(graph, withEffects())).toEqual([1.3125, 1.3125]);
@@ -300,7 +308,7 @@ describe('5.1', () => {
     ['a clip', { fx }, {}, {}],
     ['a track', {}, { fx }, {}],
     ['the master', {}, {}, { fx }],
-    ['a track that are blended with their input', {}, { fx, fxWet: 1, fxMix: 0.5, fxDry: 10 }, {}],
+    ['a track with a dry/wet mix', {}, { fx, fxWet: 1, fxMix: 0.5, fxDry: 10 }, {}],
   ])('runs the effects of %s on each of its signals', (_, ofClip, ofTrack, master) => {
     const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06', ofClip)];
     const graph = { surround: true, tracks: [track('a', { six: true, clips, ...ofTrack })], master };
@@ -308,10 +316,10 @@ describe('5.1', () => {
     expect(levels(graph, { effects })).toEqual([0.1, 0.2, 0.3, 0.4, 0.5, 0.6]);
   });
 
-  test('runs effects that know six channels beside those that do not', () => {
+  test('runs six-channel effects and stereo effects in one chain', () => {
     const quieter = { key: 'quieter', kind: 1, params: [-20, -20, 1], enabled: true };
     const clips = [clip('0.1 0.2 0.3 0.4 0.5 0.6')];
-    // This one changes the first two of six.
+    // This effect only changes the first two of six channels.
     const wide = { ...fx[0], channels: 6 } as const;
     const graph = { surround: true, tracks: [track('a', { six: true, fx: [quieter, wide], clips })] };
     const effects = new EffectHost(makeDsp().x, 48000);
@@ -320,9 +328,9 @@ describe('5.1', () => {
 
   test.each([
     ['two channels', 2, [0.1, 0.02, 0.03, 0.4, 0.05, 0.6]],
-    // This one changes the first two of six.
+    // This effect only changes the first two of six channels.
     ['six channels', 6, [0.1, 0.02, 0.03, 0.04, 0.05, 0.06]],
-  ])('effects for %s leave those alone that their route leaves dry', (_, channels, expected) => {
+  ])('effects for %s do not change the channels that are routed around them', (_, channels, expected) => {
     const route = { in: [0, 1], out: [0, -1, -1, 3, -1, 5] } satisfies ChannelRoute;
     const clips = [clip('0.01 0.02 0.03 0.04 0.05 0.06')];
     const tracks = [track('a', { six: true, fx: [{ ...fx[0], channels, route }], clips })];
@@ -335,12 +343,12 @@ describe('5.1', () => {
     ['a six-channel file', [track('a', { six: true, clips: [clip(six)] })], [0.1, 0.2, 0.3, 0.4, 0.5, 0.6]],
     ['a mono clip on a 5.1 track', [track('a', { six: true, clips: [clip('0.1')] })], [0, 0, 0.1, 0, 0, 0]],
     [
-      'a stereo track, whose pan rests',
+      'a stereo track, whose pan has no effect',
       [track('a', { pan: 1, clips: [clip('0.1 0.2')] })],
       [0.1, 0.2, 0, 0, 0, 0],
     ],
     [
-      'a mono track at its angle',
+      'a mono track in the surround panner',
       [
         track('a', {
           monoIn: true,
@@ -351,7 +359,7 @@ describe('5.1', () => {
       [0, 0.35355, 0.35355, 0.25, 0, 0],
     ],
     [
-      'a 5.1 track on a stereo bus, folded down without its LFE',
+      'a 5.1 track on a stereo bus, downmixed without its LFE',
       [
         track('a', { six: true, output: 'bus', clips: [clip('0.1 0 0.2 1 0 0.4')] }),
         track('bus', { bus: true }),

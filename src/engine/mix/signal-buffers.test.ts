@@ -10,16 +10,16 @@ test.each([
   [6, 128],
   [2, 44],
   [2, 13],
-])('does the same to %i channels in the module as elsewhere, over %i frames', (channels, frames) => {
+])('the DSP module and JavaScript give the same result for %i channels and %i frames', (channels, frames) => {
   const host = new EffectHost(makeDsp().x, 48000);
   const { signalBuffers } = host;
   signalBuffers.track(channels);
   host.dsp.mem_alloc(2 ** 26); // The memory grows, which detaches earlier views.
-  const there = signalBuffers.track(channels);
-  const elsewhere = there.map((_, c) => wave(c));
-  elsewhere.forEach((samples, c) => there[c].set(samples));
+  const moduleSignal = signalBuffers.track(channels);
+  const otherSignal = moduleSignal.map((_, c) => wave(c));
+  otherSignal.forEach((samples, c) => moduleSignal[c].set(samples));
 
-  const results = [there, elsewhere].map((signal) => {
+  const results = [moduleSignal, otherSignal].map((signal) => {
     const peaks = signal.map((_, c) => signalBuffers.peakOf(signal, c, frames, 0.5, -0.01));
     host.samples.fill(0);
     signalBuffers.toEffects(signal, frames);

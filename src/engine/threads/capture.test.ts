@@ -16,19 +16,19 @@ function makeCapture() {
     else if (report.type === 'end') ends++;
     else arrivals.push(Math.round(time * 48_000));
   });
-  const take = (...levels: number[]) => {
+  const processBlock = (...levels: number[]) => {
     const channels = levels.map((level) => new Float32Array(128).fill(level));
     capture.process(channels, 128, time);
     time += 128 / 48_000;
   };
-  return { capture, take, blocks, peaks, begins, arrivals, ends: () => ends };
+  return { capture, processBlock, blocks, peaks, begins, arrivals, ends: () => ends };
 }
 
-test('sends whole blocks while recording, and what is left at the end', () => {
-  const { capture, take, blocks, ends } = makeCapture();
-  take(0.5);
+test('sends whole blocks while recording, and the rest at the end', () => {
+  const { capture, processBlock, blocks, ends } = makeCapture();
+  processBlock(0.5);
   capture.record(true);
-  for (let i = 0; i < 17; i++) take(0.5, 0.25);
+  for (let i = 0; i < 17; i++) processBlock(0.5, 0.25);
   capture.record(false);
   capture.record(false);
   expect(blocks.map(([left, right]) => [left.length, right.length])).toEqual([[2048, 2048], [128, 128]]); // biome-ignore format: pairs
@@ -36,13 +36,13 @@ test('sends whole blocks while recording, and what is left at the end', () => {
   expect(ends()).toBe(1);
 });
 
-test('loses no frame when the input falls silent or changes its channels', () => {
-  const { capture, take, blocks } = makeCapture();
+test('records without gaps if the input is disconnected or changes its channels', () => {
+  const { capture, processBlock, blocks } = makeCapture();
   capture.record(true);
-  take(0.5);
-  take();
-  take(0.5, 0.25);
-  take();
+  processBlock(0.5);
+  processBlock();
+  processBlock(0.5, 0.25);
+  processBlock();
   capture.record(false);
   expect(
     blocks.map((channels) => channels.map((samples) => [samples[0], samples[128], samples.length])),
@@ -55,42 +55,42 @@ test('loses no frame when the input falls silent or changes its channels', () =>
   ]);
 });
 
-test('records what the device hears from one command to the other, when its input is late', () => {
-  const { capture, take, blocks, begins, ends } = makeCapture();
-  // The first one goes by before the device has started.
-  for (const levels of [[], [0], [], []]) take(...levels);
+test('compensates the delay of the input at both ends of a recording', () => {
+  const { capture, processBlock, blocks, begins, ends } = makeCapture();
+  // The delay only counts after the first input.
+  for (const levels of [[], [0], [], []]) processBlock(...levels);
   capture.record(true);
-  for (const level of [0.1, 0.2, 0.3, 0.4]) take(level);
+  for (const level of [0.1, 0.2, 0.3, 0.4]) processBlock(level);
   capture.record(false);
-  take(0.5);
+  processBlock(0.5);
   expect(ends()).toBe(0);
-  for (const level of [0.6, 0.7]) take(level);
+  for (const level of [0.6, 0.7]) processBlock(level);
   const levels = blocks[0][0].filter((_, i) => i % 128 === 0).map((level) => level.toFixed(1));
   expect([levels, blocks.length, ends()]).toEqual([['0.3', '0.4', '0.5', '0.6'], 1, 1]);
   expect(begins).toEqual([48_000 + 4 * 128]);
 });
 
-test('delivers all at once when its input is closed', () => {
-  const { capture, take, blocks, ends } = makeCapture();
-  take(0);
-  take();
+test('ends a recording at once when the input is closed', () => {
+  const { capture, processBlock, blocks, ends } = makeCapture();
+  processBlock(0);
+  processBlock();
   capture.record(true);
-  take(0.1);
-  take(0.2);
+  processBlock(0.1);
+  processBlock(0.2);
   capture.record(false);
   capture.close();
   expect([blocks[0][0].length, ends()]).toEqual([128, 1]);
 });
 
-test('tells once when the device begins to deliver', () => {
-  const { take, arrivals } = makeCapture();
-  for (const levels of [[], [], [0], [], [0.5]]) take(...levels);
+test('reports the first input once', () => {
+  const { processBlock, arrivals } = makeCapture();
+  for (const levels of [[], [], [0], [], [0.5]]) processBlock(...levels);
   expect(arrivals).toEqual([48_000 + 2 * 128]);
 });
 
-test('meters the input, recording or not, a mono one on both sides', () => {
-  const { take, peaks } = makeCapture();
-  take(-0.75);
-  for (let i = 0; i < 12; i++) take(0.5);
+test('meters the input without a recording, too, and mono on both sides', () => {
+  const { processBlock, peaks } = makeCapture();
+  processBlock(-0.75);
+  for (let i = 0; i < 12; i++) processBlock(0.5);
   expect(peaks).toEqual([[0.75, 0.75]]);
 });

@@ -10,7 +10,7 @@ import mixerUrl from './mixer-processor?worker&url';
 
 const rate = 48000;
 
-/** Plays through the mixer on a real audio thread that runs as fast as it can. */
+/** Plays through the mixer on a real audio thread, faster than in real time. */
 async function playThrough(commands: MixerCommand[], frames: number) {
   const context = new OfflineAudioContext(2, frames, rate);
   await context.audioWorklet.addModule(mixerUrl);
@@ -46,7 +46,7 @@ function load(graph: MixGraph, module: WebAssembly.Module | null = null): MixerC
   return [{ type: 'init', module }, { type: 'graph', ...new GraphSender().diff(graph) }, ...chunks];
 }
 
-test('loops to the sample on the audio thread', async () => {
+test('loops sample-accurately on the audio thread', async () => {
   const graph = { tracks: [makeTrack({ clips: [clip] })] };
   const play: MixerCommand = { type: 'play', from: 1050, to: null, loop: { start: 1000, end: 1100 } };
   const { channels } = await playThrough([...load(graph), play], 128);
@@ -54,7 +54,7 @@ test('loops to the sample on the audio thread', async () => {
   expect([...channels[0]]).toEqual(frames.map((frame) => frame / 2048));
 });
 
-test('plays live what is rendered offline', async () => {
+test('playback and offline rendering give the same samples', async () => {
   const module = await compileDspModule();
   const fx = [{ key: 'fx', kind: 1, params: [-6, 3, 0], enabled: true, mix: 0.7 }];
   const graph: MixGraph = {

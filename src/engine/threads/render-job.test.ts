@@ -39,11 +39,11 @@ async function run(graph: MixGraph, end: number, cancelAt = Number.POSITIVE_INFI
 test.each([
   ['a million frames', 1_000_000, { need: 0, data: 16, progress: 41 }],
   ['a hundred frames', 100, { need: 0, data: 1, progress: 1 }],
-])('reports %s', async (_, end, expected) => {
+])('limits the number of messages for %s', async (_, end, expected) => {
   expect(await run(oneTrack([]), end)).toMatchObject(expected);
 });
 
-test('asks for a loop of two seconds once, for ten minutes of it', async () => {
+test('requests the source of a repeated clip only once', async () => {
   const length = 96000;
   const loop = Array.from({ length: 300 }, (_, i) => makeClip({ start: i * length, length }));
   expect(await run(oneTrack(loop), 300 * length)).toEqual({
@@ -55,11 +55,11 @@ test('asks for a loop of two seconds once, for ten minutes of it', async () => {
   });
 });
 
-test('stops when it is cancelled', async () => {
+test('can be cancelled', async () => {
   const cancelled = await run(oneTrack([makeClip({ length: 1e9 })]), 1e9, 3);
   expect(cancelled).toMatchObject({ failure: 'Cancelled', data: 3 });
 });
 
-test('fails when an effect cannot run', async () => {
+test('rejects if an effect cannot run', async () => {
   expect(await run(oneTrack([], 9999), 1000)).toMatchObject({ failure: 'Unknown effect kind 9999', data: 0 });
 });

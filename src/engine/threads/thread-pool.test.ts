@@ -5,7 +5,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a thread whose jobs were cancelled together goes on with those that follow', async () => {
+test('a thread stays alive for a new job after several were cancelled at once', async () => {
   vi.useFakeTimers();
   const terminate = vi.fn();
   const worker = { postMessage() {}, terminate } as unknown as Worker;

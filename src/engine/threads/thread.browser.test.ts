@@ -19,7 +19,7 @@ function countWorkers() {
 
 const never = () => new Promise<number>(() => {});
 
-test('a job tells, asks and answers, and its samples move there and back', async () => {
+test('a job sends messages, gets answers, and transfers samples both ways', async () => {
   const { start, count } = countWorkers();
   const samples = new Float32Array([0.25, -0.5]);
   const parts: string[] = [];
@@ -37,11 +37,11 @@ test('a job tells, asks and answers, and its samples move there and back', async
 });
 
 test.each([
-  ['its work throws', { act: 'fail' as const }, never, 'Out of DSP memory'],
+  ['it throws', { act: 'fail' as const }, never, 'Out of DSP memory'],
   ['its worker crashes', { act: 'crash' as const }, never, 'Broken'],
-  ['its worker ends without a word', { act: 'vanish' as const }, never, 'The work has failed.'],
+  ['its worker ends without an error', { act: 'vanish' as const }, never, 'The work has failed.'],
   [
-    'the page cannot take a part',
+    'the handler of its messages throws',
     { act: 'scale' as const },
     () => {
       throw new Error('The disk is full');
@@ -49,19 +49,19 @@ test.each([
     'The disk is full',
   ],
   ['its request cannot be sent', { act: 'fail' as const, samples: never as never }, never, 'cloned'],
-])('a job fails with the reason when %s, and its worker ends', async (_, request, onPart, reason) => {
+])('rejects a job with the error if %s, and terminates its worker', async (_, request, onPart, reason) => {
   const { start, count } = countWorkers();
   await expect(runInThread<TestProtocol>(start, request, { onPart })).rejects.toThrow(reason);
   expect(count()).toEqual([1, 1]);
 });
 
-test('a worker that cannot be loaded fails its job', async () => {
+test('rejects a job if its worker cannot be loaded', async () => {
   const start = () => new Worker('/no-such-worker.js', { type: 'module' });
   const job = runInThread<TestProtocol>(start, { act: 'wait' }, { failure: 'Rendering failed' });
   await expect(job).rejects.toThrow('Rendering failed');
 });
 
-test('a job goes on where the page is given the locks that its workers hold', async () => {
+test('a job continues if the browser grants the page locks that its workers hold', async () => {
   const giveAll = (_: string, ...others: unknown[]) =>
     (others.at(-1) as LockGrantedCallback<unknown>)({} as Lock);
   const request = vi.spyOn(navigator.locks, 'request').mockImplementation(giveAll as never);
@@ -80,7 +80,7 @@ test('a job goes on where the page is given the locks that its workers hold', as
   request.mockRestore();
 });
 
-test('an aborted job is cancelled at once and its worker ends; one aborted before starts none', async () => {
+test('aborting rejects a job at once and terminates its worker; a job aborted before starts none', async () => {
   const { start, count } = countWorkers();
   const aborting = new AbortController();
   const options = {
@@ -97,7 +97,7 @@ test('an aborted job is cancelled at once and its worker ends; one aborted befor
   expect(count()).toEqual([1, 1]);
 });
 
-test('a lasting thread goes on with other jobs when one is aborted, and starts anew after a crash', async () => {
+test('a thread continues other jobs if one is aborted, and restarts after a crash', async () => {
   const { start, count } = countWorkers();
   const thread = new Thread<TestProtocol>(start);
   const aborting = new AbortController();
