@@ -12,8 +12,8 @@ export function historyBytes(documents: readonly AudioDocument[]): number {
   return bytes;
 }
 
-/** The share of the limit that is left to small steps if the last saved state exceeds it. */
-const shareOfSmallSteps = 0.25;
+/** The fraction of the limit that is left to small steps if the last saved state exceeds it. */
+const smallStepsFraction = 0.25;
 
 /**
  * Drops the oldest undo steps until the others fit into `maxBytes`. Keeps the current and the last saved state.
@@ -27,7 +27,7 @@ export function trimHistory(documents: readonly AudioDocument[], maxBytes: numbe
   let removable = steps.reduce((sum, { freed }) => sum + freed, 0);
   let trimmed = false;
   for (const { document, state, freed } of steps) {
-    if (bytes <= maxBytes || removable <= shareOfSmallSteps * maxBytes) break;
+    if (bytes <= maxBytes || removable <= smallStepsFraction * maxBytes) break;
     document.history.removeStep(state);
     bytes -= freed;
     removable -= freed;

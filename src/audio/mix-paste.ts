@@ -97,10 +97,14 @@ function repeat(channel: SampleChannel, times: number): SampleChannel {
   return times === 1 ? channel : channel.concat(...Array<SampleChannel>(times - 1).fill(channel));
 }
 
-function fadeEnds(channel: SampleChannel, fade: number, shareAt: (frame: number) => number): SampleChannel {
+function fadeEnds(
+  channel: SampleChannel,
+  fade: number,
+  fadeGainAt: (frame: number) => number,
+): SampleChannel {
   if (fade === 0) return channel;
   const faded = (from: number) =>
-    channel.toArray(from, from + fade).map((sample, i) => sample * shareAt(from + i));
+    channel.toArray(from, from + fade).map((sample, i) => sample * fadeGainAt(from + i));
   const tail = channel.length - fade;
   return channel.write(0, faded(0)).write(tail, faded(tail));
 }

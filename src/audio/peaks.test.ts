@@ -27,7 +27,7 @@ function editedChannel(): SampleChannel {
 }
 
 /** The reference implementation: checks every sample. */
-function scanByHand(channel: SampleChannel, start: number, framesPerColumn: number, columns: number) {
+function referencePeaks(channel: SampleChannel, start: number, framesPerColumn: number, columns: number) {
   const samples = channel.toArray();
   const pairs = new Float32Array(columns * 2).fill(Number.NaN);
   for (let column = 0; column < columns; column++) {
@@ -51,7 +51,9 @@ test.each(Object.entries(scans))('the %s finds the peaks of columns of any width
   for (const width of columnWidths) {
     const columns = Math.min(300, Math.ceil(channel.length / width) + 4);
     for (const start of [-1.5 * width, 0, 1234.5, channel.length - 3.2 * width]) {
-      expect(columnPeaks(channel, start, width, columns)).toEqual(scanByHand(channel, start, width, columns));
+      expect(columnPeaks(channel, start, width, columns)).toEqual(
+        referencePeaks(channel, start, width, columns),
+      );
     }
   }
 });
@@ -62,7 +64,7 @@ test.each(Object.entries(scans))('the %s ignores NaN', (_, scan) => {
   for (const framesPerColumn of [100, 2500, 10_000]) {
     const columns = 20_000 / framesPerColumn;
     expect(columnPeaks(channel, 0, framesPerColumn, columns)).toEqual(
-      scanByHand(channel, 0, framesPerColumn, columns),
+      referencePeaks(channel, 0, framesPerColumn, columns),
     );
   }
 });

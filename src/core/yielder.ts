@@ -20,11 +20,11 @@ export function nextTask(): Promise<void> {
  * few milliseconds, so that the page stays responsive.
  */
 export function createYielder(): () => Promise<void> {
-  let pause = performance.now() + maxBlockingMs;
+  let deadline = performance.now() + maxBlockingMs;
   return async () => {
-    if (performance.now() < pause) return;
+    if (performance.now() < deadline) return;
     await nextTask();
-    pause = performance.now() + maxBlockingMs;
+    deadline = performance.now() + maxBlockingMs;
   };
 }
 

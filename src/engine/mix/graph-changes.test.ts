@@ -10,9 +10,9 @@ function send(graphs: readonly MixGraph[]) {
   const receiver = new GraphReceiver();
   return graphs.map((graph) => {
     const { change, buffers } = sender.diff(graph);
-    const crossed = structuredClone(change, { transfer: buffers });
-    expect(receiver.apply(structuredClone(crossed))).toEqual(packGraph(graph));
-    return crossed;
+    const transferred = structuredClone(change, { transfer: buffers });
+    expect(receiver.apply(structuredClone(transferred))).toEqual(packGraph(graph));
+    return transferred;
   });
 }
 
@@ -30,8 +30,8 @@ test('sends the tables of effects once, and again after they were changed or rem
     const fx = [{ key: 'reverb', kind: 1, params: [], enabled: true, data }];
     return { tracks: [makeTrack({ clips: [makeClip({ fx })] })], master: { fx } };
   };
-  const crossed = send([graph('one'), graph('one'), graph('two'), { tracks: [] }, graph('two')]);
-  expect(crossed.map(({ master }) => master.fx?.[0].data?.[0].values.length)).toEqual([
+  const changes = send([graph('one'), graph('one'), graph('two'), { tracks: [] }, graph('two')]);
+  expect(changes.map(({ master }) => master.fx?.[0].data?.[0].values.length)).toEqual([
     3,
     0,
     3,

@@ -121,8 +121,8 @@ class SurroundChain extends ChainGroup {
   set({ fx = [], fxMix, fxWet = 0, fxDry }: ChainHost, rampFrames = 0): void {
     const effectRuns = splitIntoRuns(fx);
     while (this.#runs.length < effectRuns.length) {
-      const isForSix = this.#runs.length % 2 === 1;
-      this.#runs.push(isForSix ? new EffectChain(this.#host, 6) : new SurroundEffects(this.#host));
+      const hasSixChannels = this.#runs.length % 2 === 1;
+      this.#runs.push(hasSixChannels ? new EffectChain(this.#host, 6) : new SurroundEffects(this.#host));
     }
     let earlierEffects = 0;
     for (const [index, chain] of this.#runs.entries()) {
@@ -144,8 +144,8 @@ class SurroundChain extends ChainGroup {
 function splitIntoRuns(fx: readonly ChainEntry[]): ChainEntry[][] {
   const runs: ChainEntry[][] = [[]];
   for (const entry of fx) {
-    const isForSix = runs.length % 2 === 0;
-    if ((entry.channels === 6) !== isForSix) runs.push([]);
+    const hasSixChannels = runs.length % 2 === 0;
+    if ((entry.channels === 6) !== hasSixChannels) runs.push([]);
     runs.at(-1)!.push(entry);
   }
   return runs;

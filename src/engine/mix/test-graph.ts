@@ -3,8 +3,8 @@ import type { SourceChannel } from './sources';
 
 /** A clip as it came from its file: the first `length` frames of a source, at the start of the timeline. */
 export function makeClip(fields: Partial<MixClip> = {}): MixClip {
-  const usual = { id: 'a', source: 'a', channels: 1, start: 0, offset: 0, gain: 1, fadeIn: 0, fadeOut: 0 };
-  return { ...usual, length: 100_000, ...fields };
+  const defaults = { id: 'a', source: 'a', channels: 1, start: 0, offset: 0, gain: 1, fadeIn: 0, fadeOut: 0 };
+  return { ...defaults, length: 100_000, ...fields };
 }
 
 export function makeTrack(fields: Partial<MixTrack> = {}): MixTrack {

@@ -232,9 +232,9 @@ test.runIf(hasTools('ffmpeg'))('other programs still read the cover art in a sav
     buildId3Tag({ title: 'Ω', year: '1999' }, 10, foreign)!,
     made.subarray(id3TagSize(made)),
   ]);
-  const said = utf8Text(runTool('ffprobe', ['-v', 'error', '-show_streams', '-show_format', 'IN'], tagged));
-  expect(said).toContain('codec_name=png');
-  expect(said).toContain('TAG:title=Ω');
+  const report = utf8Text(runTool('ffprobe', ['-v', 'error', '-show_streams', '-show_format', 'IN'], tagged));
+  expect(report).toContain('codec_name=png');
+  expect(report).toContain('TAG:title=Ω');
 });
 
 test('converts cart timers to another sample rate', () => {

@@ -83,9 +83,9 @@ function decodeRun(
     case 'u24':
     case 's24': {
       const low = littleEndian ? 0 : 2;
-      const flip = encoding === 'u24' ? 1 << 31 : 0;
+      const signBit = encoding === 'u24' ? 1 << 31 : 0;
       for (let i = 0; i < count; i++, at += stride) {
-        const high = (view.getUint8(at + 2 - low) << 24) ^ flip;
+        const high = (view.getUint8(at + 2 - low) << 24) ^ signBit;
         samples[i] = (high | (view.getUint8(at + 1) << 16) | (view.getUint8(at + low) << 8)) / 2147483648;
       }
       break;

@@ -26,10 +26,10 @@ test('counts whole frames only, and replaces invalid settings', () => {
   expect(rawFrameCount(1001, format)).toBe(250);
   expect(rawFrameCount(1001, { ...format, offset: 1001 })).toBe(0);
   expect(rawFrameCount(1001, { ...format, offset: 5000 })).toBe(0);
-  const usual = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
-  expect(normalizeRawFormat('nonsense')).toEqual(usual);
+  const defaults = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
+  expect(normalizeRawFormat('nonsense')).toEqual(defaults);
   expect(normalizeRawFormat({ rate: 1, channels: 99, encoding: 'mp3', order: 3, offset: -5 })).toEqual({
-    ...usual,
+    ...defaults,
     channels: 8,
   });
 });

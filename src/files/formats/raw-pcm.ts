@@ -33,8 +33,8 @@ export interface RawFormat {
 const defaults: RawFormat = { rate: 44100, channels: 2, encoding: 's16', order: 'le', offset: 0 };
 
 /** Validates a format from a stored setting or a form. */
-export function normalizeRawFormat(given: unknown): RawFormat {
-  const { rate, channels, encoding, order, offset } = { ...defaults, ...(isRecord(given) ? given : {}) };
+export function normalizeRawFormat(format: unknown): RawFormat {
+  const { rate, channels, encoding, order, offset } = { ...defaults, ...(isRecord(format) ? format : {}) };
   return {
     rate: rawSampleRates.includes(Number(rate)) ? Number(rate) : defaults.rate,
     channels: Math.min(8, Math.max(1, Math.round(Number(channels)) || 1)),

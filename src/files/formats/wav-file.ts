@@ -82,16 +82,16 @@ function readBlock(channel: Float32Array | SampleChannel, start: number, count: 
 
 /** Quantizes and interleaves samples. Both 1 and -1 map to full scale. */
 function roundBlock(block: readonly Float32Array[], bitDepth: number, noise: () => number): Int32Array {
-  const steps = new Int32Array(block.length * (block[0]?.length ?? 0));
+  const integers = new Int32Array(block.length * (block[0]?.length ?? 0));
   const above = 2 ** (bitDepth - 1) - 1;
   const below = bitDepth === 8 ? above : above + 1;
-  for (let i = 0, at = 0; at < steps.length; i++) {
+  for (let i = 0, at = 0; at < integers.length; i++) {
     for (const samples of block) {
       const value = Math.min(1, Math.max(-1, samples[i] + noise()));
-      steps[at++] = Math.round(value * (value < 0 ? below : above));
+      integers[at++] = Math.round(value * (value < 0 ? below : above));
     }
   }
-  return steps;
+  return integers;
 }
 
 /** Triangular dither (TPDF) with a fixed seed, in the range of ±1 LSB. */

@@ -39,7 +39,7 @@ function largestDifference(a: Float32Array, b: Float32Array): number {
 
 const point: MarkerData = { start: 12000, duration: 0, name: 'A', description: '', type: 'cue' };
 
-test('an export has the usual chunks, and is read back exactly', async () => {
+test('an export has the standard chunks, and is read back exactly', async () => {
   const options = { sampleRate: 48000, channels: 2, frames: 48000, bitDepth: 24 };
   const bytes = await exportRamps({ ...options, meta: { title: 'T' }, markers: [point] });
   expect(bytes.length).toBe(288128);
@@ -159,7 +159,7 @@ test('reads a recording without sizes after a loss of power', async () => {
 
 test('finds audio after the declared end, and ignores other data there', async () => {
   const bytes = await exportRamps({ sampleRate: 8000, channels: 2, frames: 20_000, bitDepth: 24 });
-  const notes = buildChunk('iXML', utf8Bytes('<TRACK>Boom</TRACK>'.repeat(500)));
+  const ixml = buildChunk('iXML', utf8Bytes('<TRACK>Boom</TRACK>'.repeat(500)));
   const picture = new Uint8Array(2 ** 20).map((_, i) => (i * i * 40503) >> 7);
   const zeros = new Uint8Array(3 * 2 ** 20);
   const open = async (statedFrames: number, ...behind: Uint8Array[]) => {
@@ -168,12 +168,12 @@ test('finds audio after the declared end, and ignores other data there', async (
     const { pcm, flaw } = parseChunkFile(await readChunkFile(file));
     return [pcm.frames, flaw];
   };
-  expect(await open(20_000, notes)).toEqual([20_000, undefined]);
+  expect(await open(20_000, ixml)).toEqual([20_000, undefined]);
   expect(await open(20_000, zeros)).toEqual([20_000, undefined]);
   expect(await open(20_000, picture)).toEqual([20_000, 'trailing data']);
-  expect(await open(0, notes)).toEqual([20_000, undefined]);
+  expect(await open(0, ixml)).toEqual([20_000, undefined]);
   expect(await open(7000)).toEqual([20_000, 'longer than declared']);
-  expect(await open(7000, notes)).toEqual([20_000, 'longer than declared']);
+  expect(await open(7000, ixml)).toEqual([20_000, 'longer than declared']);
   const [frames, flaw] = await open(7000, picture);
   expect([Number(frames) > 19_000, Number(frames) <= 20_000, flaw]).toEqual([true, true, 'trailing data']);
 });

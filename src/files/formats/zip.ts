@@ -228,12 +228,12 @@ const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
 const windowBytes = 2 ** 20;
 
 async function crc32(file: Blob, onRead: (bytes: number) => void): Promise<number> {
-  const pace = createYielder();
+  const pause = createYielder();
   let sum = -1;
   for await (const bytes of readWindows(file, 0, file.size, windowBytes)) {
     for (const byte of bytes) sum = (sum >>> 8) ^ crcTable[(sum ^ byte) & 255];
     onRead(bytes.length);
-    await pace();
+    await pause();
   }
   return ~sum >>> 0;
 }
