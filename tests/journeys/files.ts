@@ -51,6 +51,7 @@ export async function exportFile(
     await page.getByRole('button', { name: 'OK' }).click();
   }
   const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  // By key, since a second click within half a second in another dialog is ignored.
+  await page.getByRole('button', { name: 'Export', exact: true }).press('Enter');
   return new Uint8Array(readFileSync(await (await download).path()));
 }

@@ -56,7 +56,8 @@ async function exportFile(browser: OtherBrowser, format: string): Promise<Uint8A
   await browser.press('Control+Shift+E');
   await browser.select('Location:', 'This device (download)');
   await browser.select('Format:', format);
-  await browser.click('Export');
+  // By key, since a second click within half a second in another dialog is ignored.
+  await browser.press('Enter');
   const packed = await browser.waitFor(async () => {
     const { offered } = window as { offered?: Blob };
     if (!offered) return null;

@@ -9,8 +9,6 @@ const { Gtk, WebKit2 } = imports.gi;
 const [folder, ...features] = ARGV;
 
 Gtk.init(null);
-// Scripts click faster than users. Without this, their clicks would count as double clicks, which new dialogs ignore.
-Gtk.Settings.get_default().gtk_double_click_time = 0;
 const settings = new WebKit2.Settings({ enable_webgl: true });
 const allFeatures = WebKit2.Settings.get_all_features();
 for (let i = 0; i < allFeatures.get_length(); i++) {
