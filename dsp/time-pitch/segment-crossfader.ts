@@ -9,6 +9,7 @@ import {
   setFloat,
 } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
+import { smoothstep } from '../kit/smoothstep';
 import { dotProduct } from './correlation';
 import { StreamBuffer } from './stream-buffer';
 
@@ -80,7 +81,7 @@ export class SegmentCrossfader {
     this.noiseMakeup = allocateFloats(hop);
     for (let i = 0; i < hop; i++) {
       const progress = (<f32>i + 0.5) / <f32>hop;
-      const newGain = progress * progress * (3 - 2 * progress);
+      const newGain = smoothstep(progress);
       const oldGain: f32 = 1 - newGain;
       setFloat(this.fadeOut, i, oldGain);
       setFloat(this.fadeIn, i, newGain);

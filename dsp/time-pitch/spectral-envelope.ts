@@ -1,6 +1,7 @@
 import { RealFft } from '../kit/fft';
 import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
+import { smoothstep } from '../kit/smoothstep';
 
 /** The number of points of an envelope, from 0 Hz to half the sample rate. */
 const points = 512;
@@ -121,7 +122,7 @@ export class SpectralEnvelope {
     this.period += periodSmoothing * (<f32>period - this.period);
     for (let quefrency = 0; quefrency <= points; quefrency++) {
       const weight = min<f32>(1, max<f32>(0, 2 - (3.2 * <f32>quefrency) / this.period));
-      setFloat(this.lifter, quefrency, weight * weight * (3 - 2 * weight));
+      setFloat(this.lifter, quefrency, smoothstep(weight));
     }
   }
 

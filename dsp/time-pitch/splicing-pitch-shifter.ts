@@ -2,6 +2,7 @@ import { DelayLine } from '../kit/delay-line';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { FractionalTap } from '../kit/fractional-tap';
 import { allocateFloats } from '../kit/memory';
+import { smoothstep } from '../kit/smoothstep';
 import { addScaled, dotProduct, polarityBetween } from './correlation';
 
 /** The share of the delay range that is searched for the best start of the next segment. */
@@ -109,7 +110,7 @@ export class SplicingPitchShifter {
       setFloat(samples + <usize>c * rowBytes, frame, this.tap.read(this.lines[c]));
     }
     if (this.fadePosition < 0) return;
-    const newGain = this.fadePosition * this.fadePosition * (3 - 2 * this.fadePosition);
+    const newGain = smoothstep(this.fadePosition);
     const oldGain: f32 = 1 - newGain;
     // Uncorrelated segments would be too quiet in the middle of the crossfade.
     const makeup: f32 =

@@ -1,6 +1,7 @@
 import { pointerTo, setFloat } from '../kit/floats';
 import { interpolationTable } from '../kit/lowpass';
 import { allocateFloats, release } from '../kit/memory';
+import { dotProductOfFours } from './correlation';
 import { StreamBuffer } from './stream-buffer';
 
 /** The number of phases of the polyphase filter. Weights between two phases are interpolated. */
@@ -67,7 +68,7 @@ export class VariableResampler {
       this.interpolateWeights(at - whole);
       for (let channel = 0; channel < buffer.channels; channel++) {
         const samples = pointerTo(this.samples, channel * this.capacity + whole);
-        setFloat(out + <usize>channel * stride, i, dotProduct(samples, this.weights, end));
+        setFloat(out + <usize>channel * stride, i, dotProductOfFours(samples, this.weights, end));
       }
     }
   }
@@ -114,13 +115,4 @@ export class VariableResampler {
     this.capacity = 2 * span;
     this.samples = allocateFloats(2 * this.capacity);
   }
-}
-
-function dotProduct(samples: usize, weights: usize, end: usize): f32 {
-  let sums = f32x4.splat(0);
-  for (; weights < end; samples += 16, weights += 16) {
-    sums = f32x4.add(sums, f32x4.mul(v128.load(samples), v128.load(weights)));
-  }
-  const pairs = f32x4.add(sums, v128.shuffle<f32>(sums, sums, 2, 3, 0, 1));
-  return f32x4.extract_lane(pairs, 0) + f32x4.extract_lane(pairs, 1);
 }
