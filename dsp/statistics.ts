@@ -1,4 +1,4 @@
-import { floatAt, pointerTo, setFloat } from './kit/floats';
+import { floatAt, maxLane, pointerTo, setFloat } from './kit/floats';
 
 /** The highest 16-bit sample. Samples that reach it count as clipped. */
 const fullScale: f32 = 32767.0 / 32768;
@@ -145,11 +145,6 @@ function finiteMask(samples: v128): v128 {
 function minLane(values: v128): f32 {
   const pairs = f32x4.pmin(values, v128.shuffle<i64>(values, values, 1, 0));
   return min(f32x4.extract_lane(pairs, 0), f32x4.extract_lane(pairs, 1));
-}
-
-function maxLane(values: v128): f32 {
-  const pairs = f32x4.pmax(values, v128.shuffle<i64>(values, values, 1, 0));
-  return max(f32x4.extract_lane(pairs, 0), f32x4.extract_lane(pairs, 1));
 }
 
 function sumCounts(counts: v128): i32 {

@@ -1,3 +1,5 @@
+import { sumLanes } from '../kit/floats';
+
 /**
  * The five fixed predictors, whose coefficients are not stored. The residual of order k is the k-th difference of the
  * samples.
@@ -36,11 +38,11 @@ export class FixedPrediction {
       sums4 = addMagnitudes(sums4, i32x4.sub(third1, third2));
     }
     this.taps = 0;
-    this.sum = total(sums0);
-    this.consider(1, total(sums1));
-    this.consider(2, total(sums2));
-    this.consider(3, total(sums3));
-    this.consider(4, total(sums4));
+    this.sum = sumLanes(sums0);
+    this.consider(1, sumLanes(sums1));
+    this.consider(2, sumLanes(sums2));
+    this.consider(3, sumLanes(sums3));
+    this.consider(4, sumLanes(sums4));
   }
 
   /** Computes the residual, one value a frame. The first `taps` values are undefined. */
@@ -74,13 +76,4 @@ export class FixedPrediction {
 
 function addMagnitudes(sums: v128, numbers: v128): v128 {
   return f32x4.add(sums, f32x4.convert_i32x4_s(i32x4.abs(numbers)));
-}
-
-function total(sums: v128): f32 {
-  return (
-    f32x4.extract_lane(sums, 0) +
-    f32x4.extract_lane(sums, 1) +
-    f32x4.extract_lane(sums, 2) +
-    f32x4.extract_lane(sums, 3)
-  );
 }

@@ -1,4 +1,4 @@
-import { copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { copyFloats, floatAt, pointerTo, setFloat, sumLanes } from './floats';
 import { History } from './history';
 import { Lowpass } from './lowpass';
 import { allocateFloats } from './memory';
@@ -123,7 +123,6 @@ export class FractionalDelay {
     for (let at: usize = 0; at < 4 * taps; at += 16) {
       sum = f32x4.add(sum, f32x4.mul(v128.load(first + at), v128.load(this.row + at)));
     }
-    const left = f32x4.extract_lane(sum, 0) + f32x4.extract_lane(sum, 1);
-    return left + f32x4.extract_lane(sum, 2) + f32x4.extract_lane(sum, 3);
+    return sumLanes(sum);
   }
 }

@@ -1,4 +1,5 @@
 import { DelayLine, tapHalfWidth } from './delay-line';
+import { sumLanes } from './floats';
 import { allocate } from './memory';
 
 const offsets0 = f32x4(8, 7, 6, 5);
@@ -33,7 +34,7 @@ export class FractionalTap {
     v128.store(this.weights, weights1, 16);
     v128.store(this.weights, weights2, 32);
     v128.store(this.weights, weights3, 48);
-    this.scale = 1 / sum(f32x4.add(f32x4.add(weights0, weights1), f32x4.add(weights2, weights3)));
+    this.scale = 1 / sumLanes(f32x4.add(f32x4.add(weights0, weights1), f32x4.add(weights2, weights3)));
     this.oldest = whole + tapHalfWidth;
   }
 
@@ -48,7 +49,7 @@ export class FractionalTap {
       f32x4.mul(v128.load(row, 32), v128.load(weights, 32)),
       f32x4.mul(v128.load(row, 48), v128.load(weights, 48)),
     );
-    return sum(f32x4.add(older, newer)) * this.scale;
+    return sumLanes(f32x4.add(older, newer)) * this.scale;
   }
 }
 
@@ -58,9 +59,4 @@ function windowedSinc(distances: v128, windowScale: v128): v128 {
   const window = f32x4.max(zero, f32x4.sub(one, f32x4.mul(position, position)));
   const cube = f32x4.mul(f32x4.mul(window, window), window);
   return f32x4.div(f32x4.mul(cube, signs), distances);
-}
-
-function sum(values: v128): f32 {
-  const left = f32x4.extract_lane(values, 0) + f32x4.extract_lane(values, 1);
-  return left + f32x4.extract_lane(values, 2) + f32x4.extract_lane(values, 3);
 }

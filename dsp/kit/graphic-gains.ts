@@ -1,5 +1,5 @@
 import { powersToDecibels } from './decibels';
-import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { clearFloats, copyFloats, floatAt, pointerTo, setFloat, sumLanes } from './floats';
 import { allocateFloats } from './memory';
 
 /** Regularization: keeps neighbouring bells from compensating each other with large gains. */
@@ -106,7 +106,7 @@ export class GraphicGains {
       products = f32x4.add(products, f32x4.mul(slope, v128.load(this.residual + i)));
       weights = f32x4.add(weights, f32x4.mul(slope, slope));
     }
-    return (sum(products) - regularization * gain) / (sum(weights) + regularization);
+    return (sumLanes(products) - regularization * gain) / (sumLanes(weights) + regularization);
   }
 
   private setGain(bell: i32, gain: f32): void {
@@ -124,12 +124,4 @@ export class GraphicGains {
     }
     setFloat(this.gains, bell, gain);
   }
-}
-
-function sum(values: v128): f32 {
-  return (
-    f32x4.extract_lane(values, 0) +
-    f32x4.extract_lane(values, 1) +
-    (f32x4.extract_lane(values, 2) + f32x4.extract_lane(values, 3))
-  );
 }

@@ -1,4 +1,4 @@
-import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
+import { clearFloats, floatAt, pointerTo, setFloat, sumLanes } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 
 /** Keeps divisions finite. Smaller activations count as 0. */
@@ -214,7 +214,7 @@ function total(values: usize, count: i32): f32 {
   for (const end = pointerTo(values, count); values < end; values += 16) {
     sums = f32x4.add(sums, v128.load(values));
   }
-  return sumOfLanes(sums);
+  return sumLanes(sums);
 }
 
 function product(a: usize, b: usize, count: i32): f32 {
@@ -228,14 +228,5 @@ function product(a: usize, b: usize, count: i32): f32 {
     sum2 = f32x4.add(sum2, f32x4.mul(v128.load(a, 32), v128.load(b, 32)));
     sum3 = f32x4.add(sum3, f32x4.mul(v128.load(a, 48), v128.load(b, 48)));
   }
-  return sumOfLanes(f32x4.add(f32x4.add(sum0, sum1), f32x4.add(sum2, sum3)));
-}
-
-function sumOfLanes(four: v128): f32 {
-  return (
-    f32x4.extract_lane(four, 0) +
-    f32x4.extract_lane(four, 1) +
-    f32x4.extract_lane(four, 2) +
-    f32x4.extract_lane(four, 3)
-  );
+  return sumLanes(f32x4.add(f32x4.add(sum0, sum1), f32x4.add(sum2, sum3)));
 }
