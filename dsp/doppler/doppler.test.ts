@@ -8,7 +8,7 @@ import { dsp, sine } from '../effects/test-effect';
 const rate = 48000;
 const tone = sine(1000, -6, 4 * rate);
 
-/** What an ear hears of a sound that moves: -1 is the left one, 1 the right one, 0 both. */
+/** Renders a moving sound for one ear: -1 is the left one, 1 the right one, 0 both. */
 function move(sound: Float32Array, ear: number, changes: Record<string, number | boolean>) {
   const values = normalizeValues(dopplerShifter, changes);
   const params = dsp.copyIn(Float32Array.from(effectParamVector(dopplerShifter, values)));
@@ -20,7 +20,7 @@ function move(sound: Float32Array, ear: number, changes: Record<string, number |
   return { heard, path: values };
 }
 
-/** The frequency around a time, from one rise through 0 to the last one in 50 ms. */
+/** The frequency around a time, measured between the first and the last rising zero crossing in 50 ms. */
 function pitchAt(samples: Float32Array, seconds: number): number {
   const rises: number[] = [];
   const first = Math.round((seconds - 0.025) * rate);
@@ -53,7 +53,7 @@ it('is louder when it is near, and on the side where it is', () => {
   expect(levelAround(left, 1.6) - levelAround(left, 0.2)).toBeGreaterThan(10);
 });
 
-it('leaves a sound that stands still as it was', () => {
+it('leaves the sound of a static source unchanged', () => {
   const still = { path: 1, radius: 100, velocity: 1, distanceVolume: false, directionVolume: false };
   const { heard } = move(tone, 0, still);
   heard.forEach((sample, i) => expect(Math.abs(sample - tone[i])).toBeLessThan(1e-3));

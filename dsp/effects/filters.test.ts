@@ -18,7 +18,7 @@ import {
 
 const rate = 48000;
 
-/** Settings beyond those of presets. */
+/** Extreme settings that no preset has. */
 const extremes: Record<string, Record<string, unknown>[]> = {
   parametricEq: [
     { hpOn: true, hpSlope: 8, lpOn: true, lpSlope: 3, lpFreq: 9000, qMode: 1, band1Gain: 9, band2Gain: -20 },

@@ -211,7 +211,7 @@ describe('the Speech Volume Leveler', () => {
   it('brings speech to the target level within its limits', () => {
     const levelOf = (level: number, values: EffectValues = {}) =>
       lastSecond(apply(speechVolumeLeveler, { amount: 100, ...values }, speech(level, 8))[0]);
-    // The target counts mean power.
+    // The target level refers to the mean power.
     expect(Math.abs(levelOf(-25) + 15)).toBeLessThan(1);
     expect(Math.abs(levelOf(-5) + 15)).toBeLessThan(1);
     expect(Math.abs(levelOf(-25, { amount: 50 }) + 20)).toBeLessThan(1);
@@ -225,7 +225,7 @@ describe('the Speech Volume Leveler', () => {
     expect(peakOf(output)).toBeLessThanOrEqual(1);
   });
 
-  it('resumes the former gain after a long pause, also behind a breath', () => {
+  it('resumes the former gain after a long pause, also after a breath', () => {
     const breath = pinkNoise(0.4 * rate).map((sample) => 0.01 * sample);
     const difference = (level: number, before: Float32Array) => {
       const input = speech(level, 10).fill(0, 4 * rate, 6 * rate);
@@ -294,7 +294,7 @@ it('the Loudness Meter measures from the last reset on', () => {
     expect(dsp.x.fx_readout(meter, out.ptr, 64)).toBe(11);
     return [...out.view()];
   };
-  // While sound plays, a block that ends at the crest of a wave is no jump to silence.
+  // The tone ends at a crest. Since more sound may follow, a step from there to silence is no peak.
   const tone = sine(997, -23, 4 * rate + 12);
   expect(process(meter, [tone, tone])).toEqual([tone, tone]);
   const [momentary, shortTerm, integrated, range, left, , most, , seconds, input] = read();

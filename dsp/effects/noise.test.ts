@@ -14,7 +14,7 @@ import { applyEffect, dsp, levelAt, sine } from './test-effect';
 const rate = 48000;
 const second = rate;
 
-/** White noise of a level in dB, another for each seed. */
+/** White noise with a level in dB. Each seed gives different samples. */
 function noise(length: number, decibels: number, seed = 1): Float32Array {
   let state = seed;
   const random = () => (state = (state * 48271) % 2147483647) / 2147483647;
@@ -41,7 +41,7 @@ async function printOf(sound: Float32Array, soundRate = rate, fftSize = 4096) {
   };
 }
 
-/** A tone over noise that sets in twice, as a voice does. */
+/** Noise with a tone that starts twice, like a voice with pauses. */
 const hiss = noise(4 * second, -50, 7);
 const voice = sine(997, -12, hiss.length).map((sample, i) => (i % (2 * second) < second ? 0 : sample));
 const recording = sum(hiss, voice);
@@ -67,7 +67,7 @@ describe.each<{ effect: EffectDefinition; values: EffectValues; only?: string; l
   it('attenuates noise and preserves a tone', async () => {
     const doc = await printOf(noise(second, -50));
     const [output] = applyEffect(effect, values, [recording], { doc });
-    // From the first moment, and again after the tone has ended.
+    // The noise before the first tone, and that after it.
     for (const start of [0, 2.4 * second]) {
       const pause = [start, start + 0.5 * second] as const;
       expect(level(output.subarray(...pause)) - level(recording.subarray(...pause))).toBeLessThan(-least);
@@ -154,7 +154,7 @@ describe('a noise floor', () => {
   });
 
   it('ignores a dense sustained chord', () => {
-    // Five players a note, none quite in tune with the others.
+    // Each note is played by five players who are slightly out of tune.
     const input = noise(3 * second, -60);
     [220, 277, 330, 440].forEach((note, n) => {
       for (let player = 0; player < 5; player++) {
@@ -191,7 +191,7 @@ describe('a noise floor', () => {
     let low = 0;
     const rumble = noise(9 * second, -30).map((sample) => (low += 0.03 * (sample - low)));
     let phase = 0;
-    // After a moment of silence, syllables for two and a half seconds at a time.
+    // After 0.6 s of silence, syllables for 2.4 s and a pause of 0.6 s, repeatedly.
     const speech = rumble.map((_, i) => {
       const time = i / rate - 0.6;
       phase += (2 * Math.PI * (110 + 15 * Math.sin(3 * time))) / rate;
@@ -244,7 +244,7 @@ describe('DeReverb', () => {
   });
 
   describe('with strokes', () => {
-    // Two a second, each of which falls by 60 dB in 0.1 s, and its tail in 0.6 s.
+    // Two strokes per second, each of which decays by 60 dB in 0.1 s, with a tail that does so in 0.6 s.
     const after = (i: number) => Math.max(0, (i % (0.5 * second)) - 0.15 * second) / second;
     const strokes = noise(6 * second, -20).map((sample, i) => sample * 10 ** (-30 * after(i)));
     const tails = noise(6 * second, -26, 9).map((sample, i) => sample * 10 ** (-5 * after(i)));

@@ -14,7 +14,7 @@ function voice(pitch: number, cents = 0): Float32Array {
   });
 }
 
-/** The pitch in the second half of a sound, at its lowest and at its highest. */
+/** The lowest and the highest pitch in the second half of a sound. */
 function pitchRange(sound: Float32Array): { lowest: number; highest: number } {
   const frames = 40;
   const samples = dsp.copyIn(sound.subarray(rate));

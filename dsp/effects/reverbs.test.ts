@@ -74,13 +74,13 @@ describe('a room', () => {
     const room = { kind: 80, params: [50, decay, 0, 100, 20000, 20, 0, 80, 0, 100] };
     const analyzer = dsp.analyzer(16384);
     render(room, click(1)).forEach((side) => {
-      // Without its decay, a good tail is noise.
+      // With its decay compensated, a tail without resonances is noise.
       const fall = (3 * Math.LN10 * 1000) / (decay * rate);
       const tail = side.subarray(0.1 * rate).map((sample, i) => sample * Math.exp(i * fall));
       const levels = analyzer.frame(tail).subarray(35, 1400);
       const mean = levels.reduce((sum, level) => sum + level) / levels.length;
       const spread = Math.sqrt(levels.reduce((sum, level) => sum + (level - mean) ** 2, 0) / levels.length);
-      // Noise has 5.6 and 12 dB.
+      // For noise, these are 5.6 and 12 dB.
       expect(spread).toBeLessThan(7.2);
       expect(Math.max(...levels) - mean).toBeLessThan(18);
     });
@@ -212,7 +212,7 @@ describe('Convolution Reverb', () => {
     const noise = pinkNoise(4 * rate);
     const blocks = { first: noise.subarray(0, rate * 1.5), rest: noise.subarray(rate * 1.5) };
     process(effect, [blocks.first, blocks.first], [128]);
-    // The last of several impulses counts.
+    // Of several impulse responses in succession, the last one applies.
     for (const gain of [0.1, 0.2, 1]) send(effect, gain);
     const [changed] = process(effect, [blocks.rest, blocks.rest], [128]);
     dsp.x.fx_free(effect);

@@ -34,7 +34,7 @@ describe('Distortion', () => {
   const curves = (positive: number, negative: number, symmetric = 0) => [12, positive, negative, symmetric];
   const end = [0, 0, 0, 0, 8000, 0.7, 100, 0];
 
-  // A sine that reaches 1.5 once it is driven by 12 dB.
+  // The input is a sine with a peak of 1.5 after a drive of 12 dB.
   it.each([
     { name: 'Clean', shape: 0, peak: 1.5 },
     { name: 'Soft Saturate', shape: 1, peak: 0.9286 },

@@ -50,7 +50,7 @@ describe('drawn curves', () => {
     ...fftFilter.presets,
     { name: 'a narrow notch', values: { fftSize: 32_768, curve: notch, spline: true } },
   ])('the FFT Filter has the frequency response "$name"', ({ values }) => {
-    // None is at a corner, where the response is smoother than the drawn curve.
+    // No frequency is at a corner of the curve, where the response is smoother than the drawn one.
     const frequencies = [160, 600, 990, 2000, 4500, 5500, 10000, 16000];
     const drawn = fftFilter.response!({ ...defaults(fftFilter), ...values } as never, frequencies, rate);
     frequencies.forEach((frequency, i) => {

@@ -5,7 +5,7 @@ const { x } = makeDsp();
 
 const blocks = 12;
 
-/** Each block leads the encoder down another way. */
+/** Blocks that cover all methods of the encoder. */
 const signals: ((i: number, channel: number) => number)[] = [
   (i, c) => 0.4 * Math.sin(i * 0.02) + 0.3 * Math.sin(i * 0.131 + c),
   (i) => ((i * 48271) % 65537) / 32768 - 1,
@@ -37,7 +37,7 @@ function makeStream(channels: number, bits: number, level: number) {
   return { blockFrames, frames, samples };
 }
 
-/** The blocks that a stream gives, by their place in it. */
+/** The decoded blocks of a stream by their position in it. */
 function decode(stream: Uint8Array, channels: number, bits: number, blockFrames: number) {
   const decoder = x.unflac_new(stream.length, channels, bits, blockFrames);
   new Uint8Array(x.memory.buffer, x.unflac_input(decoder), stream.length).set(stream);
@@ -77,14 +77,14 @@ test.each([
   }
 });
 
-test('two channels of 32 bits come back from their difference, which has 33', () => {
+test('decodes 32-bit channels from their side signal, which has 33 bits', () => {
   const frame = Buffer.from('//hqrgA/rxAAP//////////FQAAAEABAD//////////Aypk=', 'base64');
   const [left, right] = decode(frame, 2, 32, 64).get(0)!;
   expect(left).toEqual(Float32Array.from({ length: 64 }, (_, i) => i / 64));
   expect(right).toEqual(left.map((sample) => 0 - sample));
 });
 
-test('a damaged frame is passed over, whatever is broken in it, and the others stay what they are', () => {
+test('skips damaged frames, and decodes the others unchanged', () => {
   const { blockFrames, frames } = makeStream(2, 16, 5);
   const whole = decode(Buffer.concat(frames), 2, 16, blockFrames);
   const middle = frames[6].length;
@@ -103,7 +103,7 @@ test('a damaged frame is passed over, whatever is broken in it, and the others s
   }
 });
 
-test('a decoder is refused for what cannot be, and leaves the memory as it was', () => {
+test('rejects impossible formats, and leaks no memory', () => {
   expect([x.unflac_new(100, 9, 16, 4096), x.unflac_new(100, 2, 33, 4096)]).toEqual([0, 0]);
   x.unflac_free(x.unflac_new(2 ** 22, 2, 16, 4096));
   const size = x.memory.buffer.byteLength;

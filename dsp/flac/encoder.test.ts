@@ -48,7 +48,7 @@ function random(): number {
   return (2 * state) / 0x7fffffff - 1;
 }
 
-/** Signals that each lead the encoder down another way. */
+/** Signals that cover all methods of the encoder. */
 const signals: ((i: number, channel: number) => number)[] = [
   function music(i, c) {
     return 0.4 * Math.sin(i * 0.02) + 0.3 * Math.sin(i * 0.131 + c) + 0.01 * random();
@@ -106,7 +106,7 @@ describe.skipIf(!findTool('flac'))('a FLAC stream', () => {
   it('is as small as that of the reference encoder at each level', () => {
     const bits = 24;
     const frames = 10 * 44100;
-    // Plucked strings that ring on, with some hiss, the second channel a little later and softer.
+    // Decaying plucked strings with some hiss. The second channel is softer.
     const string = (i: number, pitch: number) =>
       Math.exp(-(i % 22050) / 9000) * Math.sin((i * pitch) / 7000 + Math.sin((i * pitch) / 3500));
     const samples = [0, 1].map((c) =>
@@ -127,13 +127,13 @@ describe.skipIf(!findTool('flac'))('a FLAC stream', () => {
 });
 
 describe('an encoder', () => {
-  it('is refused for what the format cannot hold', () => {
+  it('rejects settings that the format does not support', () => {
     expect(dsp.x.flac_new(44100, 9, 16, 5)).toBe(0);
     expect(dsp.x.flac_new(44100, 2, 25, 5)).toBe(0);
     expect(dsp.x.flac_new(0, 2, 16, 5)).toBe(0);
   });
 
-  it('leaves the memory as it was', () => {
+  it('leaks no memory', () => {
     const samples = [new Int32Array(5000), new Int32Array(5000)];
     encode(samples, { level: 8 });
     const size = dsp.memory.byteLength;

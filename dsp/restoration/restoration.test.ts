@@ -92,7 +92,7 @@ describe('clicks', () => {
   });
 
   it('are repaired in loud music after silence', () => {
-    // Bright and steady: a gap that is wider than its click would lose much of it.
+    // A bright, steady sound: a gap that is wider than its click would lose much of it.
     const loud = pinkNoise(length, 4).map((noise, i) => {
       if (i < 10_000) return 1e-4 * noise;
       const partials = [220, 447, 1310, 3300, 7100, 11_900];
@@ -114,13 +114,13 @@ describe('clicks', () => {
         0.02 * noise + Math.exp(-time / 1500) * (noise * Math.exp(-time / 300) + 0.6 * Math.sin(time * 0.01))
       );
     });
-    // Each begins hard, with tones that nothing before it had.
+    // Each stroke has a sharp onset, with tones that were not audible before.
     const strokes = music.map((_, i) => {
       const time = i % 12_000;
       const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * time) / rate + 1);
       return Math.exp(-time / 4000) * 0.2 * (tone(180 + i / 600) + tone(431) + 0.5 * tone(1730));
     });
-    // A third of a millisecond of noise, and then tones that still rang from the stroke before.
+    // A third of a millisecond of noise, followed by tones that continue from the previous stroke.
     const taps = pinkNoise(length, 9).map((noise, i) => {
       const time = i % 12_000;
       const tone = (hertz: number) => Math.sin((2 * Math.PI * hertz * time) / rate);
@@ -132,10 +132,11 @@ describe('clicks', () => {
       const pulse = (place: number) => Math.exp(-((((i + 170) % 370) - place) ** 2) / 36);
       return 1e-4 * noise + 0.7 * pulse(0) + 0.7 * pulse(370) - 0.3 * pulse(120);
     });
-    // As where a part was muted, or a recorder waited for sound.
+    // Silence within a sound, as where a part was muted.
     const muted = music.map((sample, i) => (i % 9000 < 3000 ? 0 : sample));
     for (const sound of [music, saw, drums, strokes, taps, brass, muted]) {
-      // A longer pop than its noise would fit in with what rings on behind a tap.
+      // For a maximum length above that of its noise, a tap would count as a pop: the tones after it continue those
+      // before.
       const longest = sound === taps ? 32 : 200;
       expect(errorOf(change(sound, declick(longest)), sound)).toBe(errorOf(sound, sound));
       expect(errorOf(playThroughRemover(sound), sound)).toBe(errorOf(sound, sound));
@@ -143,7 +144,7 @@ describe('clicks', () => {
   });
 
   it('are distinguished from repeated parts of the waveform', () => {
-    // Slower than what has a pitch of its own, and drifting.
+    // A drifting waveform whose period is too long for a pitch.
     const bass = pinkNoise(length, 11).map((noise, i) => {
       const time = (i + i ** 2 / 4e6) % 733;
       const tick = 0.15 * Math.exp(-((time - 300) ** 2) / 8);
@@ -163,11 +164,11 @@ describe('clicks', () => {
     const repaired = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 16, 0.3, 2));
     const maxError = (samples: Float32Array) => Math.max(...samples.map((v, i) => Math.abs(v - chord[i])));
     expect(maxError(repaired.subarray(0, 60_000))).toBeLessThanOrEqual(maxError(popped.subarray(0, 60_000)));
-    // With the widest margins a gap is much longer than its pop.
+    // With the widest margins, the repaired range is much longer than the pop.
     const wide = change(popped, (ptr, count) => x.rs_declick(ptr, count, 6.5, 7.8, 1000, 3, 1));
     expect(errorOf(wide, chord)).toBeLessThan(errorOf(popped, chord) - 6);
 
-    // Puffs of noise, whose loudest samples alone are no longer than a click.
+    // Short bursts of noise. Their loudest samples alone are no longer than a click.
     const puff = (i: number) => (((i * 7919 * (i + 3)) % 1000) / 500 - 1) * Math.sin((Math.PI * i) / 40) ** 2;
     const places = Array.from({ length: 30 }, (_, n) => 5000 + 3001 * n);
     const puffed = chord.slice();
@@ -300,7 +301,7 @@ it.each([
     const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
     return sound.map((sample) => sample / peak);
   };
-  // Its high partials come in steeply where it is cut off, and turn back at once.
+  // At the clipping level, the high partials make the waveform steep, and its peaks narrow.
   const partials = [196, 294, 392, 588, 784, 1200, 2500].map((hertz, i) => sine(hertz, -2 * i, length));
   const chord = partials[0].map((_, i) => partials.reduce((sum, partial) => sum + partial[i], 0));
   // Each stroke is far louder than most of the sound that a predictor learns from, and clipped for longer than its
@@ -364,7 +365,7 @@ describe('a healed region of the spectrum', () => {
     const clicked = noise.slice();
     for (let i = 0; i < 20; i++) clicked[10_150 + i] = i % 2 ? 0.9 : -0.9;
     const healed = heal(clicked, (column, bin) => column === 18 && bin < 800);
-    // The rest of the click is near it.
+    // The part of the click that the mask doesn't contain lies between the two ranges.
     for (const [start, end] of [
       [8000, 9900],
       [10_400, 12_000],
