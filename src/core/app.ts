@@ -44,7 +44,7 @@ export class App extends Emitter<AppEvents> {
   tool = 'time';
   /** Tools that are available for every audio file. */
   readonly waveformTools = new Set(['time']);
-  /** Enable further tools where they return true. */
+  /** Functions of features that make further tools available. Each returns whether it enables a tool at the moment. */
   readonly toolProviders: ((tool: string, app: App) => boolean)[] = [];
   readonly clipboards: unknown[] = [null, null, null, null, null];
   clipboardIndex = 0;
@@ -134,8 +134,8 @@ export class App extends Emitter<AppEvents> {
   }
 
   /**
-   * Closes a document, and asks first if it has unsaved changes. Resolves to false if it stays open. Another call
-   * meanwhile gets the same result.
+   * Closes a document, and asks first if it has unsaved changes. Resolves to false if it stays open. Without `force`,
+   * another call meanwhile gets the same result.
    */
   async closeDocument(document: AppDocument | null, { force = false } = {}): Promise<boolean> {
     if (!document) return true;

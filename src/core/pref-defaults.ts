@@ -307,6 +307,6 @@ const validators = new Map(
 
 /** Returns the valid part of a stored setting, or undefined if it has the wrong type. */
 export function validatePref(key: string, stored: unknown): unknown {
-  const read = validators.get(key);
-  return read ? read(stored) : stored;
+  const validate = validators.get(key);
+  return validate ? validate(stored) : stored;
 }

@@ -9,9 +9,9 @@ export class Setting<Value> {
   readonly default: Value;
   readonly validate: Validator<Value>;
 
-  constructor(defaultValue: NoInfer<Value>, read: Validator<Value>) {
+  constructor(defaultValue: NoInfer<Value>, validate: Validator<Value>) {
     this.default = defaultValue;
-    this.validate = read;
+    this.validate = validate;
   }
 }
 
@@ -27,7 +27,7 @@ export const anyObject: Validator<object> = (stored) => (isRecord(stored) ? stor
  * invalid fields of an object are replaced by those of the sample.
  */
 export function shapeOf<Value>(sample: Value): Validator<Value> {
-  const read: Validator<unknown> = (stored) => {
+  const validate: Validator<unknown> = (stored) => {
     if (Array.isArray(sample)) return validateAll(stored, shapeOf(sample[0]));
     if (typeof sample === 'number') return Number.isFinite(stored) ? stored : undefined;
     if (!isRecord(sample)) return typeof stored === typeof sample ? stored : undefined;
@@ -38,7 +38,7 @@ export function shapeOf<Value>(sample: Value): Validator<Value> {
       ...Object.fromEntries(fields.map(([name, field]) => [name, shapeOf(field)(stored[name]) ?? field])),
     };
   };
-  return read as Validator<Value>;
+  return validate as Validator<Value>;
 }
 
 /** Accepts any finite number and clamps it. */
@@ -47,22 +47,22 @@ export function clampedNumber(min: number, max: number): Validator<number> {
 }
 
 /** Accepts an array and drops its invalid items. */
-export function arrayOf<Item>(read: Validator<Item>): Validator<readonly Item[]> {
+export function arrayOf<Item>(validate: Validator<Item>): Validator<readonly Item[]> {
   return (stored) =>
-    Array.isArray(stored) ? stored.map(read).filter((item) => item !== undefined) : undefined;
+    Array.isArray(stored) ? stored.map(validate).filter((item) => item !== undefined) : undefined;
 }
 
 /** Accepts an object with any keys and drops its invalid values. */
-export function recordOf<Item>(read: Validator<Item>): Validator<Record<string, Item>> {
+export function recordOf<Item>(validate: Validator<Item>): Validator<Record<string, Item>> {
   return (stored) => {
     if (!isRecord(stored)) return undefined;
-    const entries = Object.entries(stored).map(([name, item]) => [name, read(item)] as const);
+    const entries = Object.entries(stored).map(([name, item]) => [name, validate(item)] as const);
     return Object.fromEntries(entries.filter((entry): entry is [string, Item] => entry[1] !== undefined));
   };
 }
 
 /** Returns the validated items of an array, or undefined if any of them is invalid. */
-export function validateAll<Item>(stored: unknown, read: Validator<Item>): Item[] | undefined {
-  const items = Array.isArray(stored) ? stored.map(read) : [undefined];
+export function validateAll<Item>(stored: unknown, validate: Validator<Item>): Item[] | undefined {
+  const items = Array.isArray(stored) ? stored.map(validate) : [undefined];
   return items.every((item) => item !== undefined) ? items : undefined;
 }

@@ -7,7 +7,7 @@ type SyncedState = Pick<AudioDocument, 'sampleRate' | SyncedProperty>;
 
 const syncedProperties: readonly SyncedProperty[] = ['view', 'selection', 'cursor'];
 
-/** Keeps the playhead, selection and view of all open audio files at the same time, with the setting on. */
+/** Synchronizes the playhead, selection and view of all open audio files while the setting is on. */
 export function syncFiles(app: App): void {
   let syncing = false;
   let previous: AudioDocument | null = null;

@@ -54,7 +54,7 @@ export function parseSettingsFile(file: unknown): { values: Record<string, unkno
   };
 }
 
-/** Compares only the outermost type. The readers of a setting validate the rest. */
+/** Compares only the outermost type. The validator of the setting checks the rest. */
 function matchesDefaultType(key: string, value: unknown): boolean {
   if (!Object.hasOwn(prefDefaults, key)) return true;
   const expected = typeOf(prefDefaults[key as keyof typeof prefDefaults]);

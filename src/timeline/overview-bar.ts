@@ -144,6 +144,7 @@ export class OverviewBar {
     };
   }
 
+  /** Returns the part of the window at a position (hit test). Undefined: outside of the window. */
   #gripAt(x: number): Grip | undefined {
     const [left, right] = this.#windowEdges();
     if (x < left - grabDistance || x > right + grabDistance) return undefined;

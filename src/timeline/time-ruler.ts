@@ -198,6 +198,7 @@ export class TimeRuler {
     };
   }
 
+  /** Returns the marker whose flag is under the pointer (hit test). */
   #flagAt({ offsetX, offsetY }: MouseEvent, reach = grabDistance): Marker | undefined {
     return offsetY > flagsFrom * this.#canvas.height ? this.#markerNear(offsetX, reach) : undefined;
   }

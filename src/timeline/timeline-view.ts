@@ -18,6 +18,7 @@ export type TimelinePart = 'overlay' | 'ruler' | 'overview';
 export interface SnapExclusions {
   /** The id of a dragged marker. */
   exclude?: string;
+  /** The position that is being moved by the user. */
   moves?: 'playhead' | 'selection';
 }
 

@@ -72,14 +72,15 @@ const traceVertexShader = `${boxes}
   uniform bool uDots;
   out vec2 pixel;
   flat out vec2 from;
-  flat out vec2 way;
+  /** The vector to the next sample, in pixels. */
+  flat out vec2 segment;
 
   void main() {
     from = vec2(uFirst + float(box()) * uStep, heightOf(valuesAt(box()).x, 1.05));
-    way = uDots ? vec2(0.0) : vec2(uStep, heightOf(valuesAt(box() + 1).x, 1.05) - from.y);
-    vec2 along = (uDots ? vec2(1.0, 0.0) : normalize(way)) * (uRadius + 1.0);
+    segment = uDots ? vec2(0.0) : vec2(uStep, heightOf(valuesAt(box() + 1).x, 1.05) - from.y);
+    vec2 along = (uDots ? vec2(1.0, 0.0) : normalize(segment)) * (uRadius + 1.0);
     vec2 across = vec2(-along.y, along.x);
-    pixel = mix(from - along, from + way + along, corner().x) + across * (corner().y * 2.0 - 1.0);
+    pixel = mix(from - along, from + segment + along, corner().x) + across * (corner().y * 2.0 - 1.0);
     gl_Position = place(pixel);
   }`;
 
@@ -89,13 +90,13 @@ const traceFragmentShader = `#version 300 es
   uniform float uRadius;
   in vec2 pixel;
   flat in vec2 from;
-  flat in vec2 way;
+  flat in vec2 segment;
   out vec4 color;
 
   void main() {
     vec2 offset = pixel - from;
-    float reached = clamp(dot(offset, way) / max(dot(way, way), 1e-6), 0.0, 1.0);
-    color = uColor * clamp(uRadius + 0.5 - distance(offset, way * reached), 0.0, 1.0);
+    float reached = clamp(dot(offset, segment) / max(dot(segment, segment), 1e-6), 0.0, 1.0);
+    color = uColor * clamp(uRadius + 0.5 - distance(offset, segment * reached), 0.0, 1.0);
   }`;
 
 /** An empty column: its minimum is above its maximum. */

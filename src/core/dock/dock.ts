@@ -115,10 +115,10 @@ export class Dock extends Emitter<DockEvents> {
   async #finishLoading(
     id: string,
     { el }: PanelInstance,
-    coming: Promise<PanelInstance>,
+    loading: Promise<PanelInstance>,
   ): Promise<PanelInstance | null> {
     try {
-      const panel = await coming;
+      const panel = await loading;
       this.#addInstance(id, panel);
       panel.el.hidden = el.hidden;
       el.replaceWith(panel.el);

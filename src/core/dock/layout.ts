@@ -76,13 +76,13 @@ export function normalizeLayout(
   const weights: number[] = [];
   node.c.forEach((child, index) => {
     const weight = isWeight(node.s[index]) ? node.s[index] : 1;
-    const tidy = normalizeLayout(child, known, placed);
-    if (tidy?.t === node.t) {
-      const total = tidy.s.reduce((sum, inner) => sum + inner, 0);
-      children.push(...tidy.c);
-      weights.push(...tidy.s.map((inner) => (weight * inner) / total));
-    } else if (tidy) {
-      children.push(tidy);
+    const normalized = normalizeLayout(child, known, placed);
+    if (normalized?.t === node.t) {
+      const total = normalized.s.reduce((sum, inner) => sum + inner, 0);
+      children.push(...normalized.c);
+      weights.push(...normalized.s.map((inner) => (weight * inner) / total));
+    } else if (normalized) {
+      children.push(normalized);
       weights.push(weight);
     }
   });

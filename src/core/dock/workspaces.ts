@@ -108,7 +108,7 @@ export const fixedLayouts: Record<'phone' | 'tablet' | 'low', () => LayoutNode> 
     panels('editor mixer levels files effects markers history properties selection favorites assistant media tracks trackPanner'),
 };
 
-/** The valid ones of stored layouts, by workspace name. */
+/** Returns the valid stored layouts by workspace name. */
 export function readLayouts(stored: unknown): Map<string, LayoutNode> {
   const layouts = new Map<string, LayoutNode>();
   for (const [name, value] of Object.entries(isRecord(stored) ? stored : {})) {

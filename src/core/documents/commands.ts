@@ -101,16 +101,16 @@ export function documentMenuItems(app: App): MenuItem[] {
 }
 
 /** Announces a step to screen readers, and shows it in place of the status of an earlier one. */
-function showAndAnnounce(app: App, news: string): void {
-  app.setStatus(news);
-  announce(news);
+function showAndAnnounce(app: App, text: string): void {
+  app.setStatus(text);
+  announce(text);
 }
 
 /** Clears the status of undo, redo and effects at the next edit, since it would seem to refer to that. */
 export function clearOutdatedStatus(app: App): void {
   app.on('doc-change', (_, { kind }) => {
-    const isStepNews = /^(Undo|Redo|Now interpreted) | applied$/.test(app.statusMessage);
-    if (kind === 'edit' && isStepNews) app.setStatus('');
+    const isStepStatus = /^(Undo|Redo|Now interpreted) | applied$/.test(app.statusMessage);
+    if (kind === 'edit' && isStepStatus) app.setStatus('');
   });
 }
 

@@ -13,7 +13,7 @@ const maxMatches = 14;
 /** Debounced, since screen readers say the letters while someone types. */
 const announceSoon = debounce(announce, 250);
 
-/** The search field that finds and runs commands by a part of their name. */
+/** The command palette: a search field that finds and runs commands by a part of their name. */
 export function createCommandSearch(app: App): HTMLElement {
   let results: PopupMenu | null = null;
   /** The row of the command that Enter runs. */

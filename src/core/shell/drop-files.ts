@@ -3,7 +3,7 @@ import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
 import './drop-files.css';
 
-/** Opens files that are dropped anywhere on the window, and shows a hint while they are dragged over it. */
+/** Opens files by drag and drop anywhere on the window, and shows a hint while they are dragged over it. */
 export function acceptDroppedFiles(app: App): void {
   const hint = buildElement('div.drop-hint', { hidden: true }, [
     createIcon('download', 28),

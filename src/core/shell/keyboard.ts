@@ -40,7 +40,7 @@ export function handleGlobalKeyDown(app: App, event: KeyboardEvent): void {
     if (id !== 'file.save') return;
     // Otherwise the browser would offer to save the page.
     event.preventDefault();
-    if (document.querySelector('.dialog-backdrop > :not(.lets-save)')) return;
+    if (document.querySelector('.dialog-backdrop > :not(.allows-save)')) return;
   }
   const plain = !event.ctrlKey && !event.metaKey && !event.altKey;
   if (plain && event.key === 'Enter' && target?.closest(usingSpaceAndEnter)) return;

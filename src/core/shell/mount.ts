@@ -23,7 +23,8 @@ export function mountShell(app: App, container: HTMLElement): void {
   const [appBar, toolbar, statusBar] = rows.map(({ el }) => el);
   const main = buildElement('main.workspace', { 'aria-label': 'Workspace' });
   container.append(appBar, toolbar, main, statusBar);
-  // After the window, its height of one pixel would make the page scroll.
+  // The live region for screen readers comes first in the page: below the window, its height of one pixel would make
+  // the page scroll.
   document.body.prepend(
     buildElement('div#live-region.visually-hidden', { 'aria-live': 'polite', 'aria-atomic': 'true' }),
   );

@@ -6,7 +6,7 @@ import { announce, countAnnouncements } from '../ui/toast';
 /** Long enough for the announcements of editors and for changes of the focus. */
 const announceDelayMs = 300;
 
-const announceLater = debounce((tell: () => void) => tell(), announceDelayMs);
+const announceLater = debounce((action: () => void) => action(), announceDelayMs);
 
 /**
  * Runs the command of a keyboard shortcut. Announces to screen readers that it is disabled, or the new state of a

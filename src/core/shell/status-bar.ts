@@ -27,9 +27,9 @@ export function createStatusBar(app: App) {
 
   let messageTimer: ReturnType<typeof setTimeout>;
   app.on('status', (text) => {
-    el.toggleAttribute('data-news', text !== '');
+    el.toggleAttribute('data-has-message', text !== '');
     clearTimeout(messageTimer);
-    messageTimer = setTimeout(() => el.removeAttribute('data-news'), messageMs);
+    messageTimer = setTimeout(() => el.removeAttribute('data-has-message'), messageMs);
   });
   app.on('status-live', updateCells);
   return {

@@ -176,7 +176,7 @@ export class PopupMenu {
     const room = Math.max(roomAbove, roomBelow);
     const fitsRight = right + anchorGap + width <= window.innerWidth - windowMargin;
     const beside = fitsRight ? right + anchorGap : left - anchorGap - width;
-    // In the menu bar, it would cover the buttons of the other menus.
+    // A menu beside a button of the menu bar would cover the other buttons.
     if (height > room && beside >= windowMargin && !anchor.closest('[role="menubar"]')) return [beside, top];
     this.el.style.maxHeight = `${room}px`;
     return [x, room === roomBelow ? bottom + anchorGap : top - anchorGap - this.el.offsetHeight];

@@ -55,7 +55,7 @@ export async function runWithProgress<Result>(
         return buildElement('div.progress', { tabindex: -1 }, text, bar);
       },
       buttons: [{ label: 'Cancel', value: null }],
-      className: `${delay === undefined ? 'unseen-at-first' : ''} ${allowsSave ? 'lets-save' : ''}`,
+      className: `${delay === undefined ? 'unseen-at-first' : ''} ${allowsSave ? 'allows-save' : ''}`,
       initialFocus: '.progress',
       ignoresOutsideClicks: true,
     });

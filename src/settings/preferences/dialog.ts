@@ -202,9 +202,9 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     for (const control of rows) {
       const { el, row } = control;
       const focused = el.contains(document.activeElement);
-      const types = focused && row.type !== 'check' && row.type !== 'radio' && row.type !== 'custom';
+      const isTyping = focused && row.type !== 'check' && row.type !== 'radio' && row.type !== 'custom';
       // `enabledIf` may depend on any setting.
-      if (!types && (rowKeys(row).includes(key) || row.enabledIf)) control.refresh();
+      if (!isTyping && (rowKeys(row).includes(key) || row.enabledIf)) control.refresh();
     }
   });
 

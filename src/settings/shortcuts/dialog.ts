@@ -28,7 +28,10 @@ interface SelectOptions {
   keepKey?: boolean;
 }
 
-/** Shows all shortcuts, and lets the user change them. Null: cancelled, so that nothing has changed. */
+/**
+ * Opens the dialog that shows and changes all shortcuts. Resolves to null if it is cancelled, which reverts all
+ * shortcuts.
+ */
 export async function showShortcutsDialog(app: App): Promise<true | null> {
   const { commands } = app;
   const sets = new ShortcutSets(app);

@@ -13,8 +13,8 @@ export function watchModifiers({ isPaused, onChange, signal }: WatchOptions): Re
   const held = new Set<Modifier>();
   const handleKey = (event: KeyboardEvent) => {
     const modifier = modifierOf(event);
-    const types = (event.target as Element).matches?.('input, select, textarea');
-    if (isPaused() || !modifier || (event.type === 'keydown' && (types || held.has(modifier)))) return;
+    const isTyping = (event.target as Element).matches?.('input, select, textarea');
+    if (isPaused() || !modifier || (event.type === 'keydown' && (isTyping || held.has(modifier)))) return;
     if (event.type === 'keydown') held.add(modifier);
     else if (!held.delete(modifier)) return;
     onChange();

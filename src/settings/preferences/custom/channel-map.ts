@@ -23,7 +23,7 @@ const texts = {
   },
 } as const;
 
-/** Selects for the device channels of the two file channels. */
+/** Shows a select element for each file channel, which assigns a device channel to it. */
 export function renderChannelMap({ prefs, engine }: App, direction: 'input' | 'output'): CustomControl {
   const { key, channel, help } = texts[direction];
   const choices: [number, string][] = [[-1, '(None)']];

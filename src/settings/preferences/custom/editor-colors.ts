@@ -141,7 +141,7 @@ function toPreset(preset: { readonly name: string }, own: boolean): ColorPreset 
   return { name: preset.name, colors: normalizeEditorColors(preset), own };
 }
 
-/** The colour of the theme. Types of markers without their own have that of cue markers. */
+/** Returns the colour of the theme. Marker types without a colour of their own use that of cue markers. */
 function themeColor(field: ColorField, token: string): string {
   return (token === '--marker' && readCssVar(`--marker-${field}`)) || readCssVar(token);
 }
