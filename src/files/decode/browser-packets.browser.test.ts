@@ -36,8 +36,8 @@ test('replaces a long damaged part by silence after a few attempts', async () =>
     numberOfChannels: 1,
     description,
   });
-  const { sound, damaged, sampleRate } = await decoder.decode([], packets(940, 300, 900));
-  expect([sound.frames, damaged, sampleRate]).toEqual([940 * 1024, true, 48000]);
+  const { blocks, damaged, sampleRate } = await decoder.decode([], packets(940, 300, 900));
+  expect([blocks.frames, damaged, sampleRate]).toEqual([940 * 1024, true, 48000]);
   // Bisecting would need more than one decoder for each damaged packet.
   expect(tries).toBeLessThan(300);
 });

@@ -12,14 +12,14 @@ import {
 /** The number of packets to try in a run that fails to decode. If all of them fail, the whole run counts as damaged. */
 const probes = 8;
 
-interface Sound {
+interface RunAudio {
   readonly sampleRate: number;
   readonly channels: Float32Array<ArrayBuffer>[];
 }
 
 interface DecodedPart {
   readonly packets: PacketRun;
-  readonly sound: Sound | null;
+  readonly audio: RunAudio | null;
 }
 
 /**
@@ -35,23 +35,23 @@ export class BrowserDecoder implements RunDecoder {
 
   async decode(preRoll: PacketRun, packets: PacketRun): Promise<DecodedRun> {
     const parts = await this.#decodeParts(preRoll, packets);
-    const sound = new BlockCollector();
-    const sampleRate = parts.find((part) => part.sound)?.sound?.sampleRate ?? 0;
-    const addSilence = (silent: PacketRun) => sound.addSilence(Math.round(durationOf(silent) * sampleRate));
+    const blocks = new BlockCollector();
+    const sampleRate = parts.find((part) => part.audio)?.audio?.sampleRate ?? 0;
+    const addSilence = (silent: PacketRun) => blocks.addSilence(Math.round(durationOf(silent) * sampleRate));
     for (const part of parts) {
-      if (part.sound) sound.add(part.sound.channels);
+      if (part.audio) blocks.add(part.audio.channels);
       else addSilence(part.packets);
     }
-    return { sampleRate, sound, damaged: parts.some((part) => !part.sound) };
+    return { sampleRate, blocks, damaged: parts.some((part) => !part.audio) };
   }
 
   /** Bisects a run that fails to decode, until only the damaged packets are left out. */
   async #decodeParts(preRoll: PacketRun, packets: PacketRun): Promise<DecodedPart[]> {
-    const sound = await this.#decodeWhole(preRoll, packets);
-    if (sound || packets.length === 1 || (await this.#isAllDamaged(packets))) return [{ packets, sound }];
+    const audio = await this.#decodeWhole(preRoll, packets);
+    if (audio || packets.length === 1 || (await this.#isAllDamaged(packets))) return [{ packets, audio }];
     const middle = packets.length >> 1;
     const start = await this.#decodeParts(preRoll, packets.slice(0, middle));
-    const lastDamaged = start.findLastIndex((part) => !part.sound);
+    const lastDamaged = start.findLastIndex((part) => !part.audio);
     const intact = start.slice(lastDamaged + 1).flatMap((part) => part.packets);
     const nextPreRoll = decoderPreRoll(lastDamaged < 0 ? [...preRoll, ...intact] : intact);
     return [...start, ...(await this.#decodeParts(nextPreRoll, packets.slice(middle)))];
@@ -70,7 +70,7 @@ export class BrowserDecoder implements RunDecoder {
   }
 
   /** Null: the decoder has failed, or silently dropped packets. */
-  async #decodeWhole(preRoll: PacketRun, packets: PacketRun): Promise<Sound | null> {
+  async #decodeWhole(preRoll: PacketRun, packets: PacketRun): Promise<RunAudio | null> {
     const input = [...preRoll, ...packets];
     const outputs = new DecoderOutputs(durationOf(input));
     const decoder = new AudioDecoder({ output: (data) => outputs.add(data), error: () => {} });
@@ -98,7 +98,7 @@ export class BrowserDecoder implements RunDecoder {
 }
 
 /** Returns the output for `packets` without the pre-roll. Null: a part is missing. */
-function dropPreRoll(outputs: DecoderOutputs, input: PacketRun, packets: PacketRun): Sound | null {
+function dropPreRoll(outputs: DecoderOutputs, input: PacketRun, packets: PacketRun): RunAudio | null {
   const { sampleRate, lengths, frames } = outputs;
   if (frames === 0) return null;
   const missing = input.length > lengths.length ? durationOf(input) - frames / sampleRate : 0;

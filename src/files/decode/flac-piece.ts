@@ -31,25 +31,25 @@ export async function decodeFlacPiece(piece: FlacPiece, dsp: DspModule | undefin
   try {
     new Uint8Array(dsp.memory, x.unflac_input(decoder) >>> 0, bytes.length).set(bytes);
     const output = x.unflac_output(decoder) >>> 0;
-    const sound = new BlockCollector();
+    const blocks = new BlockCollector();
     let position: number | undefined;
     let damaged = false;
     for (let at = x.unflac_read(decoder, 0, bytes.length); at > 0; ) {
       if (x.unflac_start(decoder) >= end - start) break;
       const frameAt = x.unflac_position(decoder);
       position ??= frameAt;
-      const missing = frameAt - position - sound.frames;
+      const missing = frameAt - position - blocks.frames;
       damaged ||= missing > 0;
-      sound.addSilence(missing);
+      blocks.addSilence(missing);
       const frames = x.unflac_frames(decoder);
       const planes = Array.from(
         { length: channels },
         (_, channel) => new Float32Array(dsp.memory, output + 4 * channel * blockFrames, frames),
       );
-      sound.add(planes);
+      blocks.add(planes);
       at = x.unflac_read(decoder, at, bytes.length);
     }
-    return { sampleRate, segments: sound.finish(), position, damaged };
+    return { sampleRate, segments: blocks.finish(), position, damaged };
   } finally {
     x.unflac_free(decoder);
   }

@@ -30,8 +30,8 @@ test.runIf(hasTools('ffmpeg')).each([
     const packets = makePackets(sampleRate, channels, settings);
     const config = { codec: 'mp3', numberOfChannels: channels, sampleRate };
     const decode = async (run: Packet[], preRoll: Packet[] = []) => {
-      const { sound, damaged } = await openMp3Decoder(config).decode(preRoll, run);
-      const samples = sound.finish().flatMap(({ blocks }) => [...blocks[0].samples]);
+      const { blocks, damaged } = await openMp3Decoder(config).decode(preRoll, run);
+      const samples = blocks.finish().flatMap(({ blocks }) => [...blocks[0].samples]);
       return { damaged, samples };
     };
     const whole = await decode(packets);

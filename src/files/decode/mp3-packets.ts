@@ -14,7 +14,7 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
       reuseOutput(decoder);
       const filter = new DamageFilter(preRoll.length > 0 ? 0 : Number.POSITIVE_INFINITY);
       for (const { data } of preRoll) decoder.decode(filter.apply(data));
-      const sound = new BlockCollector();
+      const blocks = new BlockCollector();
       let sampleRate = 0;
       let damaged = false;
       for (const { data, duration } of packets) {
@@ -23,14 +23,14 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
         if (decoded.samplesDecoded > 0) {
           sampleRate ||= decoded.sampleRate;
           // The decoder converts mono to stereo.
-          sound.add(decoded.channelData.slice(0, numberOfChannels));
+          blocks.add(decoded.channelData.slice(0, numberOfChannels));
         } else {
           damaged = true;
-          sound.addSilence(Math.round(duration * statedRate));
+          blocks.addSilence(Math.round(duration * statedRate));
         }
       }
       decoder.free();
-      return { sampleRate, sound, damaged };
+      return { sampleRate, blocks, damaged };
     },
   };
 }

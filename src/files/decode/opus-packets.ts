@@ -14,7 +14,7 @@ export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderC
       await decoder.ready;
       reuseOutput(decoder);
       for (const { data } of preRoll) decodePacket(decoder, data);
-      const sound = new BlockCollector();
+      const blocks = new BlockCollector();
       let sampleRate = 0;
       let damaged = false;
       for (const { data, duration } of packets) {
@@ -23,14 +23,14 @@ export function openOpusDecoder({ description, numberOfChannels }: AudioDecoderC
           sampleRate = opusRate;
           if (gain !== 1)
             for (const samples of channels) samples.forEach((value, i) => (samples[i] = value * gain));
-          sound.add(channels);
+          blocks.add(channels);
         } else {
           damaged = true;
-          sound.addSilence(Math.round(duration * opusRate));
+          blocks.addSilence(Math.round(duration * opusRate));
         }
       }
       decoder.free();
-      return { sampleRate, sound, damaged };
+      return { sampleRate, blocks, damaged };
     },
   };
 }

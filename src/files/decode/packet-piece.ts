@@ -18,11 +18,11 @@ export interface PacketPiece {
 export async function decodePacketPiece({ config, run, preRollPackets }: PacketPiece): Promise<DecodedPiece> {
   const packets = deserializeRun(run);
   const decoder = openDecoder(config);
-  const { sampleRate, sound, damaged } = await decoder.decode(
+  const { sampleRate, blocks, damaged } = await decoder.decode(
     packets.slice(0, preRollPackets),
     packets.slice(preRollPackets),
   );
-  return { sampleRate, segments: sampleRate > 0 ? sound.finish() : [], damaged };
+  return { sampleRate, segments: sampleRate > 0 ? blocks.finish() : [], damaged };
 }
 
 function openDecoder(config: AudioDecoderConfig): RunDecoder {

@@ -37,7 +37,7 @@ export interface RunDecoder {
 export interface DecodedRun {
   /** May be twice the declared rate (HE-AAC). 0: nothing could be decoded. */
   readonly sampleRate: number;
-  readonly sound: BlockCollector;
+  readonly blocks: BlockCollector;
   /** Whether a part could not be decoded and is silent. */
   readonly damaged: boolean;
 }

@@ -32,9 +32,9 @@ export function openPcmDecoder({
   return {
     async decode(_, packets: PacketRun): Promise<DecodedRun> {
       const bytes = joinBytes(packets.map(({ data }) => data));
-      const sound = new BlockCollector();
-      sound.add(decodePcm(bytes, { ...layout, frames: frameCount(bytes.length, encoding, channels) }));
-      return { sampleRate, sound, damaged: false };
+      const blocks = new BlockCollector();
+      blocks.add(decodePcm(bytes, { ...layout, frames: frameCount(bytes.length, encoding, channels) }));
+      return { sampleRate, blocks, damaged: false };
     },
   };
 }

@@ -37,10 +37,10 @@ export function* splitPcm(file: Blob, layout: PcmLayout): Generator<TimedPiece &
 export async function decodePcmPiece({ file, layout }: PcmPiece): Promise<DecodedPiece> {
   const frameBytes = bytesPerSample(layout.encoding) * layout.channels;
   const end = layout.offset + layout.frames * frameBytes;
-  const sound = new BlockCollector();
+  const blocks = new BlockCollector();
   for await (const bytes of readWindows(file, layout.offset, end, blockFrames * frameBytes)) {
     const frames = bytes.length / frameBytes;
-    sound.addBlocks(decodePcm(bytes, { ...layout, offset: 0, frames }));
+    blocks.addBlocks(decodePcm(bytes, { ...layout, offset: 0, frames }));
   }
-  return { sampleRate: 0, segments: sound.finish(), damaged: false };
+  return { sampleRate: 0, segments: blocks.finish(), damaged: false };
 }

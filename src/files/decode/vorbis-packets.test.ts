@@ -23,10 +23,10 @@ test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2
   async ({ levels }) => {
     const { packets, config } = await openVorbis(levels);
     const decode = async (run: Packet[], preRoll: readonly Packet[] = []) => {
-      const { sound, damaged } = await openVorbisDecoder(config).decode(preRoll, run);
-      const segments = sound.finish().filter(({ blocks }) => blocks.length > 0);
+      const { blocks, damaged } = await openVorbisDecoder(config).decode(preRoll, run);
+      const segments = blocks.finish().filter(({ blocks }) => blocks.length > 0);
       const channels = levels.map((_, i) => segments.flatMap(({ blocks }) => [...blocks[i].samples]));
-      return { damaged, channels, frames: sound.frames };
+      return { damaged, channels, frames: blocks.frames };
     };
     const whole = await decode(packets);
     expect(whole.damaged).toBe(false);

@@ -19,17 +19,17 @@ export function openVorbisDecoder({ description, sampleRate }: AudioDecoderConfi
       const decode = ({ data }: PacketRun[number]) =>
         data.length > maxPacketBytes ? unreadable : packetDecoder.decodePackets([data]);
       preRoll.forEach(decode);
-      const sound = new BlockCollector();
+      const blocks = new BlockCollector();
       let damaged = false;
       for (const packet of packets) {
         const { channelData, samplesDecoded, errors } = decode(packet);
         damaged ||= errors.length > 0;
-        if (samplesDecoded > 0 && errors.length === 0) sound.add(sortXiphChannels(channelData));
+        if (samplesDecoded > 0 && errors.length === 0) blocks.add(sortXiphChannels(channelData));
         // The first packet of a decoder produces no output.
-        else sound.addSilence(samplesDecoded || Math.round(packet.duration * sampleRate));
+        else blocks.addSilence(samplesDecoded || Math.round(packet.duration * sampleRate));
       }
       decoder.free();
-      return { sampleRate, sound, damaged };
+      return { sampleRate, blocks, damaged };
     },
   };
 }
