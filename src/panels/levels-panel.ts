@@ -114,7 +114,7 @@ export function createLevelsPanel(app: App): PanelInstance {
 
 declare module '../core/services' {
   interface AppServices {
-    /** Whether the input is open only for metering. */
+    /** Whether input metering is on, which keeps the input open before and after recordings. */
     inputMetering?: boolean;
     /** Switches the Levels panel to the input or the output. Undefined until the panel has been created. */
     meterInput?(on: boolean): void;

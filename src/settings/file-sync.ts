@@ -49,9 +49,9 @@ export function syncFiles(app: App): void {
 }
 
 /** Copies a property, converted to the sample rate of the other file. */
-function copyProperty(from: SyncedState, to: AudioDocument, place: SyncedProperty): void {
+function copyProperty(from: SyncedState, to: AudioDocument, property: SyncedProperty): void {
   const ratio = to.sampleRate / from.sampleRate;
-  if (place === 'cursor') to.setCursor(from.cursor * ratio);
-  else if (place === 'view') to.setView(from.view.start * ratio, from.view.end * ratio);
+  if (property === 'cursor') to.setCursor(from.cursor * ratio);
+  else if (property === 'view') to.setView(from.view.start * ratio, from.view.end * ratio);
   else to.setSelection(from.selection.start * ratio, from.selection.end * ratio);
 }

@@ -13,7 +13,8 @@ export async function importSettings(app: App): Promise<boolean> {
   const { values, skipped } = parseSettingsFile(parseJson(await file.text(), file.name));
   if (!(await confirmImport(file.name, Object.keys(values).length, skipped.length))) return false;
   app.prefs.replaceAll(values);
-  // Otherwise the next start would take settings without layouts for old ones, and discard later changes.
+  // Sets the layout version, which older files lack. Otherwise the next start would reset the layouts that the user
+  // changes from now on.
   migrateLayouts(app.prefs);
   app.commands.reloadShortcuts();
   if (app.dock && app.layoutMode === 'desktop') app.setWorkspace(app.prefs.get('workspace'));

@@ -184,13 +184,13 @@ export class TimeRuler {
   #dragMarker({ id, start }: Marker, event: PointerEvent): Drag {
     const host = this.#host;
     const grip = event.offsetX - this.xOf(start);
-    let place: number | undefined;
-    const drop = () => place !== undefined && host.moveMarker(id, place);
+    let target: number | undefined;
+    const drop = () => target !== undefined && host.moveMarker(id, target);
     host.selectMarker(id);
     return {
       move: ({ offsetX }) => {
-        place = Math.max(0, host.snap(this.frameAt(offsetX - grip), { exclude: id }));
-        host.moveMarker(id, place, { preview: true });
+        target = Math.max(0, host.snap(this.frameAt(offsetX - grip), { exclude: id }));
+        host.moveMarker(id, target, { preview: true });
       },
       end: drop,
       cancel: drop,

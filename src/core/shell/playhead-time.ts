@@ -8,8 +8,8 @@ export function playheadTimeText(app: App): string {
 }
 
 /**
- * The width of that text in ems, for the longest time of the document. It keeps the elements around it in place when
- * playback passes ten minutes or an hour.
+ * The width of `playheadTimeText` in ems, for the longest time of the document. It keeps the elements around the text
+ * in place when playback passes ten minutes or an hour.
  */
 export function playheadTimeWidth(app: App): number {
   const { active } = app;
