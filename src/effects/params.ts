@@ -55,7 +55,7 @@ interface Param<Id extends string, Type extends string, Value> extends ParamFiel
 export interface NumberParam<Id extends string = string> extends Param<Id, 'number', number> {
   readonly min: number;
   readonly max: number;
-  /** Values are `min` plus multiples of this. It also determines the number of decimals. */
+  /** Values are `min` plus multiples of this, rounded to its number of decimals. */
   readonly step: number;
   /** "dB", "Hz", "ms", "s", "%", ":1", "samples", "st" or none. */
   readonly unit: string;

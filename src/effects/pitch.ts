@@ -7,7 +7,8 @@ export function pitchRatio(semitones = 0, cents = 0): number {
 }
 
 /**
- * The FFT size of the pitch kernels, which is also their latency: about 21, 43 or 85 ms at a precision of 0, 1 or 2.
+ * The latency of the pitch kernels in frames, a power of two: about 21, 43 or 85 ms at a precision of 0, 1 or 2. The
+ * FFT frames of Pitch Shifter are longer.
  */
 export function pitchFftSize(precision: number, rate: number): number {
   const exponent = 10 + precision + Math.round(Math.log2(rate / 48000));

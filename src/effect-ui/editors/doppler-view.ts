@@ -47,7 +47,10 @@ export function createDopplerPathView(context: EffectDialogContext<DopplerPath>)
   return buildElement('div', plot.el, buildElement('p.graph-status', pitch));
 }
 
-/** The maximum distance from the listener, in metres. */
+/**
+ * The distance from the listener that the view must show, in metres: the maximum of a circular path, or that of the
+ * start and the pass point of a straight one, whose end may lie outside.
+ */
 function maxDistance(values: DopplerPath): number {
   if (values.path === 1) return values.radius + Math.hypot(values.centerFront, values.centerRight);
   return Math.max(values.startDistance, Math.hypot(values.passFront, values.passRight));

@@ -25,7 +25,7 @@ export const parametricEqEditor = defineEffectEditor(
     return buildElement(
       'div.fx-column',
       fxBeside(paramFader(context, 'gain', { label: 'Gain' }), curve, { wide: curve }),
-      // Without sections, this is only the table of the bands.
+      // An empty list of sections leaves only the table of the bands.
       paramSections(context, []),
       fxBar(
         paramRadios(context, 'qMode'),

@@ -24,7 +24,7 @@ export interface SpliceOptions {
 
 /**
  * Replaces a range with processed audio. A single processed channel is written to all enabled ones. Audio of another
- * length moves everything behind it, including markers; if some channels are off, it is cut or padded with silence
+ * length moves everything after it, including markers; if some channels are off, it is cut or padded with silence
  * instead.
  */
 export function spliceRendered(

@@ -31,10 +31,10 @@ export function correctGraphicEqGains(
     largestStep = 0;
     distances.forEach((row, e) => {
       const power = 10 ** (Math.abs(gains[e]) / 10);
-      // The derivative of the level at another centre by this gain.
       let gradient = -regularization * gains[e];
       let curvature = regularization;
       row.forEach((distance, n) => {
+        // The derivative of the level at a centre with respect to this gain.
         const slope = power / (distance + power);
         gradient += slope * residuals[n];
         curvature += slope * slope;
@@ -57,7 +57,7 @@ export function usableBands(frequencies: readonly number[], rate: number): numbe
 }
 
 /**
- * The response of a proportional bell in dB. `distance` is 0 at its centre, and 1 at half the power of a large gain.
+ * The response of a bell of constant Q, in dB. `distance` is 0 at its centre, and 1 at half the power of a large gain.
  */
 function bellGainDb(gain: number, distance: number): number {
   const power = 10 ** (Math.abs(gain) / 10);

@@ -155,8 +155,7 @@ function renderRoom(
 }
 
 /**
- * Adds early reflections with a level relative to the diffuse sound. Their density increases over time, and their level
- * decreases.
+ * Adds early reflections with a level relative to the diffuse sound. Their density and their level decrease over time.
  */
 function addEarlyReflections(
   samples: Float32Array,

@@ -10,7 +10,7 @@ export interface ProcessedPart {
 const contextSeconds = 0.15;
 /** The length of the crossfades between original and processed audio. */
 const fadeSeconds = 0.03;
-/** The range behind a part in which the best position for the second crossfade is searched. */
+/** The range after a part in which the best position for the second crossfade is searched. */
 const searchSeconds = 0.1;
 const searchSteps = 40;
 
@@ -106,12 +106,12 @@ class CrossfadedChannel implements RangeChannel {
   }
 
   keep(): void {
-    throw new Error('A part that is made anew keeps nothing.');
+    throw new Error('A processed part cannot keep original audio.');
   }
 }
 
 /**
- * Crossfades back to the original audio behind a part, at the position with the highest correlation, since processing
+ * Crossfades back to the original audio after a part, at the position with the highest correlation, since processing
  * changes the phases of tones.
  */
 function crossfadeBack(channels: readonly CrossfadedChannel[], fade: number): void {
