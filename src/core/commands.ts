@@ -71,9 +71,9 @@ export class CommandRegistry {
     const taken = new Set(keys.map((key) => normalizeShortcut(key)));
     for (const other of new Set([...this.commands.keys(), ...this.overrides.keys()])) {
       if (other === id) continue;
-      const theirs = this.keysFor(other);
-      const left = theirs.filter((key) => !taken.has(normalizeShortcut(key)));
-      if (left.length < theirs.length) this.overrides.set(other, left);
+      const keysOfOther = this.keysFor(other);
+      const remaining = keysOfOther.filter((key) => !taken.has(normalizeShortcut(key)));
+      if (remaining.length < keysOfOther.length) this.overrides.set(other, remaining);
     }
     this.overrides.set(id, [...keys]);
     this.#saveOverrides();

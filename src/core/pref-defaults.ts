@@ -27,7 +27,7 @@ interface SampleRateConversion {
   filter: boolean;
 }
 
-const strings = (...byDefault: string[]) => new Setting(byDefault, arrayOf(shapeOf('')));
+const strings = (...defaults: string[]) => new Setting(defaults, arrayOf(shapeOf('')));
 const objects = () => new Setting([], arrayOf(anyObject));
 /** For objects that their feature validates itself. */
 const object = () => new Setting({}, anyObject);

@@ -105,18 +105,21 @@ export class Prefs extends Emitter<PrefsEvents> {
         .filter((key) => Object.hasOwn(this.values, key))
         .map((key) => [key, this.values[key]]),
     );
-    const taken = structuredClone(values);
+    const imported = structuredClone(values);
     for (const [key, fields] of deviceOnlyFields) {
       const own = this.values[key];
       if (!isRecord(own)) continue;
-      const places = fields.filter((field) => field in own).map((field) => [field, own[field]]);
-      taken[key] = { ...(withoutDeviceFields(key, taken[key]) as object), ...Object.fromEntries(places) };
+      const ownEntries = fields.filter((field) => field in own).map((field) => [field, own[field]]);
+      imported[key] = {
+        ...(withoutDeviceFields(key, imported[key]) as object),
+        ...Object.fromEntries(ownEntries),
+      };
     }
-    this.values = migratePrefs({ ...taken, ...kept });
+    this.values = migratePrefs({ ...imported, ...kept });
     const changed = new Set([...before, ...Object.keys(this.values)]);
     // Settings that other tabs have changed meanwhile are replaced, too, except for this device's own keys.
-    const elsewhere = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));
-    this.#save([...changed, ...elsewhere].filter((key) => !Object.hasOwn(kept, key)));
+    const storedKeys = Object.keys(this.#read() ?? {}).filter((key) => !deviceOnlyPrefKeys.includes(key));
+    this.#save([...changed, ...storedKeys].filter((key) => !Object.hasOwn(kept, key)));
     for (const key of changed) this.emit('change', key, this.get(key as keyof PrefDefaults));
   }
 

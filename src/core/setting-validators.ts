@@ -23,16 +23,16 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 export const anyObject: Validator<object> = (stored) => (isRecord(stored) ? stored : undefined);
 
 /**
- * Accepts values of the same type as a sample: only finite numbers, and only arrays whose items all match. Missing or
- * invalid fields of an object are replaced by those of the sample.
+ * Accepts values of the same type as an example: only finite numbers, and only arrays whose items all match. Missing or
+ * invalid fields of an object are replaced by those of the example.
  */
-export function shapeOf<Value>(sample: Value): Validator<Value> {
+export function shapeOf<Value>(example: Value): Validator<Value> {
   const validate: Validator<unknown> = (stored) => {
-    if (Array.isArray(sample)) return validateAll(stored, shapeOf(sample[0]));
-    if (typeof sample === 'number') return Number.isFinite(stored) ? stored : undefined;
-    if (!isRecord(sample)) return typeof stored === typeof sample ? stored : undefined;
+    if (Array.isArray(example)) return validateAll(stored, shapeOf(example[0]));
+    if (typeof example === 'number') return Number.isFinite(stored) ? stored : undefined;
+    if (!isRecord(example)) return typeof stored === typeof example ? stored : undefined;
     if (!isRecord(stored)) return undefined;
-    const fields = Object.entries(structuredClone(sample));
+    const fields = Object.entries(structuredClone(example));
     return {
       ...stored,
       ...Object.fromEntries(fields.map(([name, field]) => [name, shapeOf(field)(stored[name]) ?? field])),

@@ -199,10 +199,10 @@ export abstract class TimelineDocument<
 
   /** Registers asynchronous work that will change the audio. `whenSettled` waits for it. */
   addPendingWork(work: Promise<unknown>): void {
-    const arriving = work
+    const pending = work
       .catch((error) => console.error(`[${this.kind}]`, error))
-      .finally(() => this.#pendingWork.delete(arriving));
-    this.#pendingWork.add(arriving);
+      .finally(() => this.#pendingWork.delete(pending));
+    this.#pendingWork.add(pending);
   }
 
   /** Asynchronous work that will change the audio. */

@@ -12,7 +12,7 @@ interface Identifiable {
 }
 
 /** Redraws the table. Gets the row that the user has selected, and the modifiers. */
-type OnSelect<Item> = (reached?: Item, choosing?: SelectionModifiers) => void;
+type OnSelect<Item> = (item?: Item, modifiers?: SelectionModifiers) => void;
 
 /** The selected rows of a table, and the current row of the keyboard. Clicks on fields within a row don't select it. */
 export class RowSelection<Item extends Identifiable> {
