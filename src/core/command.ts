@@ -29,7 +29,9 @@ export interface Command {
    * selection. Others, such as Play and Add Marker, run at the moment of the key press.
    */
   afterEdits?: boolean;
-  /** Ignored while it is still running, for example while its dialog is being loaded. */
+  /**
+   * Whether further runs are ignored while the command is still running, for example while its dialog is being loaded.
+   */
   once?: boolean;
   /**
    * Whether a successful run becomes the App's `lastCommand`, which Repeat Previous Command runs again. A cancelled run

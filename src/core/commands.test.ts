@@ -12,7 +12,7 @@ const command = (id: string, shortcut?: string | string[], more: Partial<Command
   ...more,
 });
 
-/** The parts of the App that the registry uses. */
+/** Creates a registry for an App with only the parts that it uses. */
 function createRegistry(shortcuts: Record<string, unknown> = {}) {
   const prefs = new Prefs(null);
   prefs.values = { shortcuts };

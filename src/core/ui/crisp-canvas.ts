@@ -54,7 +54,6 @@ export class CrispCanvas {
     this.left = this.el.getBoundingClientRect().left;
   }
 
-  /** Clears the canvas. */
   clear(): void {
     this.context.setTransform(1, 0, 0, 1, 0, 0);
     this.context.clearRect(0, 0, this.el.width, this.el.height);

@@ -11,7 +11,7 @@ export interface DialogButton {
   label: string;
   /** The result of the dialog. Null: dismissed. */
   value: unknown;
-  /** The button that Enter presses. */
+  /** Whether Enter presses this button. */
   primary?: boolean;
   danger?: boolean;
 }

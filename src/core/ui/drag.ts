@@ -3,7 +3,7 @@ export interface Drag {
   move?(event: PointerEvent): void;
   /** The pointer was released. */
   end?(event: PointerEvent): void;
-  /** The browser has cancelled the pointer. The drag should have no effect. */
+  /** Called in place of `end` if the browser cancels the pointer, for example to scroll. */
   cancel?(event: PointerEvent): void;
   /** Escape was pressed: restores the state before the press. Default: `cancel`. */
   revert?(): void;

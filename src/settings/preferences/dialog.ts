@@ -256,7 +256,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     if (reverted.length > 0) app.setStatus('Preference changes canceled');
     return null;
   });
-  // In narrow windows it replaces the tabs. Elsewhere it is hidden, and this does nothing.
+  // In narrow windows, the select element replaces the tabs. Elsewhere it is hidden and can't take the focus.
   picker.focus();
   return {
     answer,

@@ -9,7 +9,7 @@ import {
   whenOn,
 } from '../rows';
 
-/** The three rows of the spectral displays are members of one setting. */
+/** Creates a row for a member of the setting `spectralSettings`. */
 function spectralRow(member: string, label: string, options: readonly PreferenceOption[]): ChoiceRow {
   return { type: 'select', key: 'spectralSettings', member, label, options };
 }
