@@ -3,9 +3,9 @@ import { clearFloats, copyFloats, floatAt, pointerTo, sanitizeSamples, setFloat 
 import { allocateFloats, closeInstance, freeInstance, openInstance } from './kit/memory';
 
 /**
- * Detects the pitch period by the YIN algorithm of de Cheveigné and Kawahara: the first lag at which the difference
- * between the signal and its delayed copy is low. It is normalized by the mean difference at all shorter lags, so that
- * strong overtones don't count as the pitch.
+ * Pitch detection by the YIN algorithm of de Cheveigné and Kawahara. The period is the first lag at which the
+ * difference between the signal and its delayed copy is low. It is normalized by the mean difference at all shorter
+ * lags, so that strong overtones don't count as the pitch.
  */
 export class PitchDetector {
   private fft: RealFft;

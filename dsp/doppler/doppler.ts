@@ -91,10 +91,10 @@ class Doppler {
     let level: f64 = floatAt(this.parameters, distanceVolume) >= 0.5 ? this.referenceDistance / distance : 1;
     if (floatAt(this.parameters, directionVolume) < 0.5) return level;
     // A source inside the head has no direction.
-    const around = Math.hypot(this.path.listenerDistance, 4 * earOffset);
-    const aside = (this.side * this.path.right) / around;
-    if (this.side != 0) level *= Math.sqrt((1 + headShadow * aside) / (1 + headShadow));
-    return level * (1 - rearShadow * Math.max(0, -this.path.front / around));
+    const smoothDistance = Math.hypot(this.path.listenerDistance, 4 * earOffset);
+    const lateralShare = (this.side * this.path.right) / smoothDistance;
+    if (this.side != 0) level *= Math.sqrt((1 + headShadow * lateralShare) / (1 + headShadow));
+    return level * (1 - rearShadow * Math.max(0, -this.path.front / smoothDistance));
   }
 
   private fade(position: f64, end: f64): f64 {

@@ -79,7 +79,7 @@ export class DeReverb extends NoiseEffect {
     this.output.rampToDecibels((1 - this.value(autoGain)) * this.value(gain), frames);
   }
 
-  /** Later sound has left no tail yet. */
+  /** Does nothing: no reverb tail precedes the first frame. */
   previewSpectra(_frames: OverlapAdd, _channel: i32): void {}
 
   protected estimateNoise(frames: OverlapAdd, channel: i32): void {

@@ -130,7 +130,7 @@ export class OverlapAdd {
     this.silentSamples = latency;
     this.missingHops = overlap;
     for (let channel = 0; channel < this.channels; channel++) {
-      // By the first frame, this lies before the sound.
+      // When the first frame is complete, these are the samples before the sound.
       clearFloats(pointerTo(this.input(channel), synthesisLength), analysisLength - synthesisLength);
       clearFloats(this.output(channel), synthesisLength);
     }

@@ -25,7 +25,10 @@ const means: usize = memory.data(4 * maxLevelFrames, 16);
 /** The levels of two channels, shared by all detectors: they are used before the next detector writes its own. */
 const levelRows: usize = memory.data(4 * 4 * maxLevelFrames, 16);
 
-/** Measures the level of a channel at each sample, in dB: its peak, its mean power or a mix of both. */
+/**
+ * The envelope follower of dynamics effects: measures the level of a channel at each sample, in dB, from its peak, its
+ * mean power or a mix of both. Attack and release times belong to the gain smoother.
+ */
 export class Detector {
   /** The levels of the last block, with the short hold time. */
   readonly levels: usize;

@@ -23,7 +23,7 @@ const effect = defineEffect({
   ],
 });
 
-test('sends curves and texts as data, with 0 among the parameters', () => {
+test('sends curves and texts as data, with zeros in place of their parameters', () => {
   const entry = makeChainEntry<EffectValues>(
     effect,
     { gain: null },

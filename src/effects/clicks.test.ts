@@ -9,7 +9,7 @@ import {
 } from './clicks';
 import { effectDefaults } from './values';
 
-const usual = effectDefaults(clickPopEliminator) as unknown as ClickCurves;
+const defaults = effectDefaults(clickPopEliminator) as unknown as ClickCurves;
 
 test.each<[string, [strength: number, db: number, core: number], Partial<ClickCurves>, number]>([
   ['under the Reject curve', [40, -24, 8], {}, 1],
@@ -22,7 +22,7 @@ test.each<[string, [strength: number, db: number, core: number], Partial<ClickCu
   ['too wide for crackle', [60, -24, 5], { crackle: true }, 2],
   ['under the Reject curve, without that', [40, -24, 8], { verify: false }, 2],
 ])('classifies a click %s', (_, [strength, db, core], values, expected) => {
-  expect(classifyClick({ strength, db, core }, { ...usual, ...values })).toBe(expected);
+  expect(classifyClick({ strength, db, core }, { ...defaults, ...values })).toBe(expected);
 });
 
 test('calculates both curves from sensitivity and discrimination', () => {

@@ -8,8 +8,8 @@ import { makeChainEntry } from './chain-entry';
 import { effectLatency, isRealtime } from './registry';
 import { effectDefaults } from './values';
 
-/** Long enough for the echo of a click. */
-const turnFrames = 30_080;
+/** The frames that are played after each change: long enough for the echo of a click. */
+const framesPerChange = 30_080;
 const clip = makeClip({ length: 10 * rate });
 const sources = new Map([['a', [makeChannel(10 * rate, () => 0.5)]]]);
 
@@ -21,22 +21,22 @@ test.each(catalogue.filter(isRealtime).map((definition) => [definition.name, def
     const player = new TestPlayer();
     const largestStepWith = (fx: ChainEntry[]) => {
       player.set({ rate, tracks: [makeTrack({ clips: [clip], fx })] }, sources);
-      return largestStep(player.play(turnFrames));
+      return largestStep(player.play(framesPerChange));
     };
     player.player.receive({ type: 'init', module: builtModule });
     player.set({ rate, tracks: [makeTrack({ clips: [clip] })] }, sources);
     player.player.receive({ type: 'play', from: 1000, to: null, loop: null });
     player.play(1024);
 
-    const coming = largestStepWith([entry]);
-    const itself = largestStep(player.play(turnFrames));
+    const stepWhenAdded = largestStepWith([entry]);
+    const steadyStep = largestStep(player.play(framesPerChange));
     const steps = [
-      coming,
+      stepWhenAdded,
       largestStepWith([{ ...entry, enabled: false }]),
       largestStepWith([entry]),
       largestStepWith([]),
     ];
-    expect(Math.max(...steps)).toBeLessThan(Math.max(0.01, 1.5 * itself));
+    expect(Math.max(...steps)).toBeLessThan(Math.max(0.01, 1.5 * steadyStep));
     const latencies = player.reports.filter((report) => report.type === 'latency');
     expect(latencies[0]?.frames ?? 0).toBe(effectLatency(definition, values, rate));
   },

@@ -17,7 +17,7 @@ const twoTones = sounding(4, [
   [3, 1],
 ]);
 
-test('shortens the pause between two sounds, and marks both', async () => {
+test('shortens the pause between two sounds, and adds a marker to both', async () => {
   const cut = await runOver(deleteSilence, [twoTones, new Float32Array(4 * rate)]);
   expect(cut.channels.map((channel) => channel.length)).toEqual([106560, 106560]);
   const { markers, channels } = await runOver(markAudio, [twoTones]);

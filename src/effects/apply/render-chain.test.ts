@@ -36,7 +36,7 @@ test('compensates latency, and appends the tail', async () => {
   ]);
 });
 
-test('renders a pre-roll without its echo', async () => {
+test('the pre-roll leaves no echo in the range', async () => {
   const words = Float32Array.from({ length: 40_000 }, (_, i) => (i < 10_000 ? 0.5 : 0));
   const peakAfter = async (preRoll: number, count: number, channels: number) => {
     const range = makeRange(new Array<Float32Array>(count).fill(words));

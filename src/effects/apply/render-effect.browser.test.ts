@@ -38,7 +38,7 @@ test('changes the range in the channels that are on, and shares all other audio'
   expect(progress.at(-1)).toBe(1);
 });
 
-test('has no echo of the edges of the range', async () => {
+test('smoothed edges of a range cause no clicks in its echo', async () => {
   const [start, end, delayed] = [30_000, 40_000, 4800];
   const options = {
     def: echo,
@@ -95,7 +95,7 @@ test('does not measure channels that stay unchanged', async () => {
   expect(channels.map((channel) => channel.toArray()[50])).toEqual([1, 0.5]);
 });
 
-test('stretches clips between the steps of the slider', async () => {
+test('stretches clips by ratios between the steps of the slider', async () => {
   const { channels } = makeState([0.5], 48_000);
   const stretched = await runProcess(stretchPitch, channels, 48000, { values: { stretch: 93.75 } });
   expect(stretched.channels[0].length).toBe(45_000);

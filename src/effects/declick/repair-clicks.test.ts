@@ -13,7 +13,7 @@ function repair(samples: Float32Array, found = clicks): Float32Array {
   return buffer.view().slice();
 }
 
-test('keeps detections that are no sharper than the sound around them', () => {
+test('does not repair detections that are no sharper than the surrounding audio', () => {
   const hiss = pinkNoise(48_000);
   expect(repair(hiss)).toEqual(hiss);
   const clicked = hiss.slice();

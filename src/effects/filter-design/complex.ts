@@ -7,14 +7,14 @@ export const complexOps = {
   multiply: (a: Complex, b: Complex): Complex => [a[0] * b[0] - a[1] * b[1], a[0] * b[1] + a[1] * b[0]],
   scale: (a: Complex, factor: number): Complex => [a[0] * factor, a[1] * factor],
   divide: (a: Complex, b: Complex): Complex => {
-    const size = b[0] * b[0] + b[1] * b[1];
-    return [(a[0] * b[0] + a[1] * b[1]) / size, (a[1] * b[0] - a[0] * b[1]) / size];
+    const squaredMagnitude = b[0] * b[0] + b[1] * b[1];
+    return [(a[0] * b[0] + a[1] * b[1]) / squaredMagnitude, (a[1] * b[0] - a[0] * b[1]) / squaredMagnitude];
   },
   magnitude: (a: Complex): number => Math.hypot(a[0], a[1]),
   /** The principal square root. */
   sqrt: ([re, im]: Complex): Complex => {
-    const size = Math.hypot(re, im);
-    const across = Math.sqrt(Math.max(0, (size - re) / 2));
-    return [Math.sqrt(Math.max(0, (size + re) / 2)), im < 0 ? -across : across];
+    const magnitude = Math.hypot(re, im);
+    const imaginary = Math.sqrt(Math.max(0, (magnitude - re) / 2));
+    return [Math.sqrt(Math.max(0, (magnitude + re) / 2)), im < 0 ? -imaginary : imaginary];
   },
 };

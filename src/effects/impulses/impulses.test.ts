@@ -123,7 +123,7 @@ describe('files', () => {
     expect(second.ir).toHaveLength(100);
   });
 
-  test('are found by names longer than a parameter', () => {
+  test('are found even if their names are truncated in the parameter', () => {
     const long = `${'x'.repeat(250)}.wav`;
     for (const name of [long, 'a', 'b', 'c', 'd']) store(name, rate, step(10));
     expect(listLoadedImpulses().slice(0, 5)).toEqual(['d', 'c', 'b', 'a', long.slice(0, 200)]);
