@@ -27,7 +27,7 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
   poolVersion = 0;
   /** The render queue of stretched and remixed clips. Absent: it has had none yet. */
   renders?: DerivedRenders;
-  /** Returns the open files that clips play. Set by `multitrack/follow-files.ts`. */
+  /** Returns the open files that clips play. Set by `multitrack/sync-linked-files.ts`. */
   linkedFiles: () => readonly AudioDocument[] = () => [];
   /** For each list of clips that resulted from shortening: the source, and the length that it needs to undo that. */
   readonly #shortenings = new WeakMap<
