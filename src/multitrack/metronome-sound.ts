@@ -5,8 +5,8 @@ import { defaultMetronomeSound, metronomeSounds } from '../session/metronome-sou
 
 /** Returns the metronome sound of the session. Default: the one from the settings. */
 export function metronomeSoundOf({ prefs }: App, { state }: SessionDocument): string {
-  const wanted = state.metronomeSound ?? prefs.get('metronomeSound');
-  return metronomeSounds.find(({ id }) => id === wanted)?.id ?? defaultMetronomeSound;
+  const preferred = state.metronomeSound ?? prefs.get('metronomeSound');
+  return metronomeSounds.find(({ id }) => id === preferred)?.id ?? defaultMetronomeSound;
 }
 
 /** Sets the metronome sound without an undo step. New sessions use the same sound. */

@@ -22,8 +22,8 @@ export async function confirmOfflineClips(clips: readonly Clip[]): Promise<boole
   if (clips.length === 0) return true;
   const names = [...new Set(clips.map(({ name }) => `"${name}"`))];
   const others = names.length - maxNames;
-  const shown = names.slice(0, maxNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  const silent = `${pluralize(clips.length, 'clip')} will be silent, since the media could not be found: ${shown}.`;
+  const listed = names.slice(0, maxNames).join(', ') + (others > 0 ? ` and ${others} more` : '');
+  const silent = `${pluralize(clips.length, 'clip')} will be silent, since the media could not be found: ${listed}.`;
   const message = `${silent} To choose it yourself, cancel and use Clip > Link Media.`;
   return confirmDialog({ title: 'Offline Media', message, confirm: 'Continue' });
 }

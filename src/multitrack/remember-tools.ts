@@ -12,8 +12,8 @@ export function rememberTools(app: App): void {
   });
   app.on('active', (document) => {
     if (!document) return;
-    const wanted = tools.get(document.kind);
-    if (wanted && wanted !== app.tool && app.toolAvailable(wanted)) app.setTool(wanted);
+    const remembered = tools.get(document.kind);
+    if (remembered && remembered !== app.tool && app.toolAvailable(remembered)) app.setTool(remembered);
     else if (!app.toolAvailable(app.tool)) app.setTool(isSession(document) ? 'move' : 'time');
   });
 }

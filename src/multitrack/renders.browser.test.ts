@@ -237,11 +237,11 @@ test('a remix follows edits of its song, but keeps its audio if the song gets sh
   session.changeClips('Show All', ['song'], { length: channels[0].length });
   await clipRemixer(app, session).remix('Remix', 'song', { target: 20 * rate });
   const { sourceId: remix } = session.state.clips[0];
-  const heard = () => session.pool.get(remix)!.channels[0];
+  const remixedAudio = () => session.pool.get(remix)!.channels[0];
   const peakAtEnd = () =>
     Math.max(
-      ...heard()
-        .toArray(heard().length - rate, heard().length)
+      ...remixedAudio()
+        .toArray(remixedAudio().length - rate, remixedAudio().length)
         .map(Math.abs),
     );
   const peak = peakAtEnd();
@@ -258,7 +258,7 @@ test('a remix follows edits of its song, but keeps its audio if the song gets sh
 
   // A manual edit stays until it is undone.
   const { channels: rendered } = session.pool.get(remix)!;
-  replaceSourceAudio(session, remix, [SampleChannel.silence(heard().length)]);
+  replaceSourceAudio(session, remix, [SampleChannel.silence(remixedAudio().length)]);
   replaceSourceAudio(session, song, channels);
   expect(peakAtEnd()).toBe(0);
   replaceSourceAudio(session, remix, rendered);

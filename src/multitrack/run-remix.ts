@@ -38,9 +38,9 @@ export async function runRemix(
     const turnedOff = isStretchActive(stretchSettings(clip))
       ? '. Clip stretching turned off: a clip is either remixed or stretched'
       : '';
-    const news = remixSummary(app, session, plan) + turnedOff;
-    app.setStatus(`Remixed: ${news}`);
-    announce(`Clip remixed: ${news}`);
+    const summary = remixSummary(app, session, plan) + turnedOff;
+    app.setStatus(`Remixed: ${summary}`);
+    announce(`Clip remixed: ${summary}`);
     return plan;
   } catch (error) {
     if (!isCancellation(error)) {
@@ -57,6 +57,6 @@ export function remixSummary(
   { segments, length, target, fits }: RemixPlan,
 ): string {
   const parts = pluralize(segments.length, 'segment');
-  const [made, wanted] = [length, target].map((frames) => app.formatLength(frames, sampleRate));
-  return `${parts}, ${made} (target ${wanted})${fits ? '' : ', the closest this music allows'}`;
+  const [lengthText, targetText] = [length, target].map((frames) => app.formatLength(frames, sampleRate));
+  return `${parts}, ${lengthText} (target ${targetText})${fits ? '' : ', the closest this music allows'}`;
 }

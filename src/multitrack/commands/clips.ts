@@ -224,8 +224,8 @@ function flagCommand(
   label: string,
   flag: 'locked' | 'loop' | 'mute',
   [on, off]: readonly [on: string, off: string],
-  edit = ({ state }: SessionDocument, ids: string[], wanted: boolean) =>
-    updateClips(state, ids, { [flag]: wanted }),
+  edit = ({ state }: SessionDocument, ids: string[], value: boolean) =>
+    updateClips(state, ids, { [flag]: value }),
 ): Command {
   const isOn = (clips: readonly Clip[]) => clips.length > 0 && clips.every((clip) => clip[flag]);
   return sessionCommand({
@@ -235,8 +235,8 @@ function flagCommand(
     checked: (session, _, args) => isOn(targetClips(session, args)),
     run(session, _, args) {
       const clips = targetClips(session, args);
-      const wanted = !isOn(clips);
-      session.apply(wanted ? on : off, edit(session, idsOf(clips), wanted));
+      const turnsOn = !isOn(clips);
+      session.apply(turnsOn ? on : off, edit(session, idsOf(clips), turnsOn));
     },
   });
 }

@@ -128,8 +128,8 @@ function selectCommand(
     label,
     enabled,
     run(session, app) {
-      const shown = new Set(clipsOnVisibleTracks(session.state));
-      session.selectClips(idsOf(clips(session, app).filter((clip) => shown.has(clip))));
+      const visible = new Set(clipsOnVisibleTracks(session.state));
+      session.selectClips(idsOf(clips(session, app).filter((clip) => visible.has(clip))));
     },
   });
 }

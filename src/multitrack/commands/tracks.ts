@@ -34,16 +34,16 @@ export const trackCommands: Command[] = [
     once: true,
     async run(session) {
       const { askNewTracks } = await import('../dialogs/add-tracks');
-      const wanted = await askNewTracks();
-      if (!wanted) return;
+      const newTracks = await askNewTracks();
+      if (!newTracks) return;
       let { state } = session;
       let afterId = session.selectedTrack;
-      for (let i = 0; i < wanted.count; i++) {
-        const added = addTrack(state, { ...wanted.track, afterId });
+      for (let i = 0; i < newTracks.count; i++) {
+        const added = addTrack(state, { ...newTracks.track, afterId });
         state = added.state;
         afterId = added.track.id;
       }
-      session.apply(wanted.count > 1 ? 'Add Tracks' : 'Add Track', state);
+      session.apply(newTracks.count > 1 ? 'Add Tracks' : 'Add Track', state);
     },
   }),
   sessionCommand({
@@ -91,8 +91,8 @@ export const trackCommands: Command[] = [
     enabled: hasTarget,
     async run(session, _, args) {
       const { id, name: value } = targetTrack(session, args)!;
-      const given = args?.name as string | undefined;
-      const name = given ?? (await promptText({ title: 'Rename Track', label: 'Track name:', value }));
+      const nameArgument = args?.name as string | undefined;
+      const name = nameArgument ?? (await promptText({ title: 'Rename Track', label: 'Track name:', value }));
       if (name?.trim()) session.changeTrack('Rename Track', id, { name: name.trim() });
     },
   }),
@@ -232,9 +232,9 @@ function selectCommand(id: string, label: string, step: 1 | -1): Command {
     label,
     autoRepeats: true,
     run(session, app) {
-      const shown = allTracks(session.state).filter(({ hidden }) => !hidden);
-      const current = shown.findIndex((track) => track.id === session.selectedTrack);
-      const next = current < 0 ? shown[0] : (shown[current + step] ?? shown[current]);
+      const visible = allTracks(session.state).filter(({ hidden }) => !hidden);
+      const current = visible.findIndex((track) => track.id === session.selectedTrack);
+      const next = current < 0 ? visible[0] : (visible[current + step] ?? visible[current]);
       if (!next) return;
       showTrack(app, session, next);
       announce(`Track ${next.name}`);

@@ -68,8 +68,8 @@ export const sessionZoom: Record<string, Partial<Command>> = {
 
 /** Returns the vertical zoom at which all visible tracks fit into a height. */
 export function fittingZoom(state: SessionState, height: number): number {
-  const shown = allTracks(state).filter(({ hidden, minimized }) => !hidden && !minimized);
-  const sum = shown.reduce((total, track) => total + track.height, 0);
+  const visible = allTracks(state).filter(({ hidden, minimized }) => !hidden && !minimized);
+  const sum = visible.reduce((total, track) => total + track.height, 0);
   return sum > 0 && height > 0 ? Math.min(4, Math.max(0.3, height / sum)) : 1;
 }
 

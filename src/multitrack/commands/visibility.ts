@@ -119,8 +119,8 @@ function filterCommand(
     label,
     enabled,
     run(session, app) {
-      const shown = tracks(session, app);
-      changeVisibility(session, (state) => showOnlyTracks(state, shown));
+      const visibleIds = tracks(session, app);
+      changeVisibility(session, (state) => showOnlyTracks(state, visibleIds));
     },
   });
 }

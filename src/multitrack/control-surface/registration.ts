@@ -24,5 +24,5 @@ const controlSurfaceSection: PreferenceExtension = {
   title: '',
   keywords: 'control surface midi controller hardware mixer faders mappings learn',
   keys: ['controlSurface'],
-  build: (app, shown) => buildControlSurfaceSection(app, app.controlSurface!, shown),
+  build: (app, closed) => buildControlSurfaceSection(app, app.controlSurface!, closed),
 };

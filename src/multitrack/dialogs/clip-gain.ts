@@ -44,8 +44,10 @@ export async function matchClipLevels(session: SessionDocument, clips: readonly 
   if (!confirmed) return;
   const target = readNumber(field, preset);
   const matched = updateClips(session.state, levels.keys(), ({ id, gain }) => {
-    const wanted = gain + target - levels.get(id)!;
-    return Number.isFinite(wanted) ? { gain: clamp(roundTo(wanted, 1), gainLimits.min, gainLimits.max) } : {};
+    const matchedGain = gain + target - levels.get(id)!;
+    return Number.isFinite(matchedGain)
+      ? { gain: clamp(roundTo(matchedGain, 1), gainLimits.min, gainLimits.max) }
+      : {};
   });
   session.apply('Match Clip Loudness', matched);
 }

@@ -29,10 +29,10 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
     return { id, name, find, status, choose };
   });
 
-  async function pick(wanted: string): Promise<void> {
+  async function pick(sourceId: string): Promise<void> {
     const chosen = await files.pickLocalFiles({ accept: files.audioFileAccept });
     const found = rows.flatMap((row) => {
-      const file = chosen.length === 1 ? row.id === wanted && chosen[0] : row.find(chosen);
+      const file = chosen.length === 1 ? row.id === sourceId && chosen[0] : row.find(chosen);
       return file ? [{ ...row, file }] : [];
     });
     if (chosen.length > 0 && found.length === 0)

@@ -72,16 +72,16 @@ export async function createNewSession(app: App): Promise<SessionDocument | null
 function buildTemplateChoice(prefs: Prefs) {
   const select = buildElement('select', { onchange: () => update() });
   const remove = buildIconButton('trash-2', 'Delete Template', { onclick: () => removeChosen() });
-  const own = () => readTemplates(prefs.get('sessionTemplates'));
+  const userTemplates = () => readTemplates(prefs.get('sessionTemplates'));
   const chosen = () =>
-    [...builtInTemplates, ...own()].find(({ id }) => id === select.value) ?? builtInTemplates[0];
+    [...builtInTemplates, ...userTemplates()].find(({ id }) => id === select.value) ?? builtInTemplates[0];
   const update = () => {
     remove.disabled = builtInTemplates.includes(chosen());
   };
 
   function fill(): void {
     const option = ({ id, label }: SessionTemplate) => buildElement('option', { value: id }, label);
-    const templates = own();
+    const templates = userTemplates();
     select.replaceChildren(
       ...builtInTemplates.map(option),
       ...(templates.length > 0

@@ -41,9 +41,9 @@ export class StretchClip extends EditGesture {
     const end = clipEnd(this.#clip);
     const minLength = Math.max(minFrames, Math.ceil((length * minStretchRatio) / this.#ratio));
     const maxLength = Math.max(minLength, Math.floor((length * maxStretchRatio) / this.#ratio));
-    const wanted = (this.#edge === 'in' ? start : end) + this.draggedFrames(event);
-    const frame = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
-    if (frame !== Math.round(wanted)) view.snapLine = frame;
+    const unsnapped = (this.#edge === 'in' ? start : end) + this.draggedFrames(event);
+    const frame = view.snap(unsnapped, { exclude: new Set([id]), off: isFine(event) });
+    if (frame !== Math.round(unsnapped)) view.snapLine = frame;
     const from = this.#edge === 'in' ? Math.max(0, end - maxLength, Math.min(end - minLength, frame)) : start;
     const next = this.#edge === 'in' ? end - from : Math.min(maxLength, Math.max(minLength, frame - start));
     const ratio = (this.#ratio * next) / length;
@@ -85,8 +85,8 @@ export class RemixToLength extends EditGesture {
     const { view } = this;
     const { app, doc } = view;
     const { id, start } = this.#clip;
-    const wanted = clipEnd(this.#clip) + this.draggedFrames(event);
-    const end = view.snap(wanted, { exclude: new Set([id]), off: isFine(event) });
+    const unsnapped = clipEnd(this.#clip) + this.draggedFrames(event);
+    const end = view.snap(unsnapped, { exclude: new Set([id]), off: isFine(event) });
     const { sampleRate } = doc;
     this.#target = Math.min(3600 * sampleRate, Math.max(sampleRate, end - start));
     this.showStatus(`Remix length ${app.formatLength(this.#target, sampleRate)}`);

@@ -22,9 +22,9 @@ export class TrimClip extends EditGesture {
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const wanted = this.#from + this.draggedFrames(event);
-    const frame = this.view.snap(wanted, { exclude: new Set([this.#id]), off: isFine(event) });
-    if (frame !== Math.round(wanted)) this.view.snapLine = frame;
+    const unsnapped = this.#from + this.draggedFrames(event);
+    const frame = this.view.snap(unsnapped, { exclude: new Set([this.#id]), off: isFine(event) });
+    if (frame !== Math.round(unsnapped)) this.view.snapLine = frame;
     return trimClip(this.initialState, this.#id, this.#edge, frame, this.#sourceLength);
   }
 }

@@ -93,11 +93,11 @@ export function createMixerPanel(app: App): PanelInstance {
     redraw();
   }
 
-  function arrangeStrips(shown: readonly ChannelStrip[]): void {
+  function arrangeStrips(visibleStrips: readonly ChannelStrip[]): void {
     const isMaster = ({ track }: ChannelStrip) => track.type === 'master';
     const elements = (strips: readonly ChannelStrip[]) => strips.map(({ el }) => el);
-    arrangeChildren(row, elements(shown.filter((strip) => !isMaster(strip))));
-    arrangeChildren(board, [gutter, row, ...elements(shown.filter(isMaster))]);
+    arrangeChildren(row, elements(visibleStrips.filter((strip) => !isMaster(strip))));
+    arrangeChildren(board, [gutter, row, ...elements(visibleStrips.filter(isMaster))]);
   }
 
   function draw(): void {

@@ -18,8 +18,8 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     'Automated',
   );
   const stereo = createStereoPanner(app, (pan, phase) => {
-    const shown = target();
-    shown?.document.controls.set(shown.track.id, 'pan', pan, phase);
+    const current = target();
+    current?.document.controls.set(current.track.id, 'pan', pan, phase);
   });
   const surround = createSurroundPanner(target);
   const note = buildElement(
@@ -43,14 +43,14 @@ export function createTrackPannerPanel(app: App): PanelInstance {
   }
 
   function render(): void {
-    const shown = target();
-    head.hidden = !shown;
-    empty.hidden = shown !== null;
-    if (!shown) {
+    const current = target();
+    head.hidden = !current;
+    empty.hidden = current !== null;
+    if (!current) {
       for (const face of contents) face.hidden = true;
       return;
     }
-    const { document, track } = shown;
+    const { document, track } = current;
     const { tracks, master } = document.state;
     const names = tracks.map(({ id, name, type }) => [id, type === 'bus' ? `${name} (Bus)` : name] as const);
     setMenuOptions(menu, names, track.id);

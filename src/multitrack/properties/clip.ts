@@ -74,9 +74,9 @@ function stretchText(clip: Clip): string {
   return `${label}, ${ratioText(ratio)}${shift}`;
 }
 
-function remixText({ remix }: Clip, lasting: (frames: number) => string): string {
+function remixText({ remix }: Clip, formatLength: (frames: number) => string): string {
   if (!remix) return 'Off';
-  return `${pluralize(remix.segments.length, 'segment')}, target ${lasting(remix.target)}`;
+  return `${pluralize(remix.segments.length, 'segment')}, target ${formatLength(remix.target)}`;
 }
 
 const fadeShapes = [

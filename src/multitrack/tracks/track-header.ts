@@ -264,8 +264,8 @@ export class TrackHeader implements TrackStrip {
       const amp = this.#view.doc.view.amp || 1;
       return {
         move: ({ clientY }) => {
-          const wanted = Math.round(height + (clientY - press.clientY) / amp);
-          this.#view.setTrackHeight(this.track.id, Math.min(maxHeight, Math.max(minHeight, wanted)));
+          const draggedHeight = Math.round(height + (clientY - press.clientY) / amp);
+          this.#view.setTrackHeight(this.track.id, Math.min(maxHeight, Math.max(minHeight, draggedHeight)));
         },
         revert: () => this.#view.setTrackHeight(this.track.id, height),
       };

@@ -112,8 +112,8 @@ function drawThumbnails(
   const { width = 0, height = 0, duration = 0 } = source ?? {};
   const tileWidth = Math.max(minTileWidth, boxHeight * (width && height ? width / height : 16 / 9));
   thumbnails.setHeight(boxHeight * dpr);
-  const place = { start: view.doc.view.start, fpp: view.fpp, width: view.width, tileWidth };
-  const { tiles, step } = videoTiles(clip, { ...place, sampleRate: view.doc.sampleRate }, duration);
+  const tileView = { start: view.doc.view.start, fpp: view.fpp, width: view.width, tileWidth };
+  const { tiles, step } = videoTiles(clip, { ...tileView, sampleRate: view.doc.sampleRate }, duration);
   const missing: number[] = [];
   for (const { x, time } of tiles) {
     let thumbnail = thumbnails.get(time);

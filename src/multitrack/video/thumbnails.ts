@@ -39,11 +39,11 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
   }
 
   get(time: number): ImageBitmap | null {
-    const picture = this.#cache.get(time);
-    if (!picture) return null;
+    const thumbnail = this.#cache.get(time);
+    if (!thumbnail) return null;
     this.#cache.delete(time);
-    this.#cache.set(time, picture);
-    return picture;
+    this.#cache.set(time, thumbnail);
+    return thumbnail;
   }
 
   /**
@@ -51,11 +51,11 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
    */
   nearest(time: number, maxDistance: number): ImageBitmap | null {
     let best: ImageBitmap | null = null;
-    for (const [other, picture] of this.#cache) {
+    for (const [other, thumbnail] of this.#cache) {
       const distance = Math.abs(other - time);
       if (distance >= maxDistance) continue;
       maxDistance = distance;
-      best = picture;
+      best = thumbnail;
     }
     return best;
   }
@@ -99,8 +99,8 @@ export class VideoThumbnails extends Emitter<ThumbnailEvents> {
     await thread.run({ type: 'thumbnails', file: this.#file, times, height }, { onPart });
   }
 
-  #store(time: number, picture: ImageBitmap): void {
-    this.#cache.set(time, picture);
+  #store(time: number, thumbnail: ImageBitmap): void {
+    this.#cache.set(time, thumbnail);
     const [oldest] = this.#cache.keys();
     if (this.#cache.size > maxCached) this.#cache.delete(oldest);
     this.emit('change');

@@ -146,8 +146,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
 
   /** Returns the row at a vertical position on the surface. The row includes its automation lane. */
   rowAt(y: number): Row | null {
-    const place = y + this.scrollY;
-    return this.rows.find(({ top, total }) => place >= top && place < top + total) ?? null;
+    const contentY = y + this.scrollY;
+    return this.rows.find(({ top, total }) => contentY >= top && contentY < top + total) ?? null;
   }
 
   visibleRows(): Row[] {
