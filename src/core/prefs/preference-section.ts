@@ -10,8 +10,8 @@ export interface PreferenceExtension {
   keywords: string;
   /** The settings of the section, which are reset with its page. */
   keys?: readonly string[];
-  /** `shown` is aborted when the section is removed. */
-  build(app: App, shown: AbortSignal): HTMLElement;
+  /** `signal` is aborted when the section is removed. */
+  build(app: App, signal: AbortSignal): HTMLElement;
 }
 
 /** Sections that features add at start-up. They precede those of the page itself. */

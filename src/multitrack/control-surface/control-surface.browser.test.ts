@@ -96,8 +96,8 @@ test('ignores stored mappings to commands that cannot be learned', async () => {
 test('maps a control to an action when it is moved', async () => {
   const { app, send, surface, turnOn } = plugIn();
   await turnOn({ protocol: 'learn' });
-  const shown = new AbortController();
-  const el = [...preferenceSections].at(-1)!.build(app, shown.signal);
+  const pageAbort = new AbortController();
+  const el = [...preferenceSections].at(-1)!.build(app, pageAbort.signal);
   const button = (name: string) => el.querySelector<HTMLButtonElement>(`[aria-label="${name}"]`)!;
 
   button('Learn Loop Playback').click();
@@ -121,6 +121,6 @@ test('maps a control to an action when it is moved', async () => {
 
   // Closing the page cancels learning.
   const learned = surface.learn();
-  shown.abort();
+  pageAbort.abort();
   expect(await learned).toBeUndefined();
 });

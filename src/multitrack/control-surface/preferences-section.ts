@@ -10,7 +10,7 @@ import { type ControlSurfaceSettings, readControlSurfaceSettings } from './setti
 export function buildControlSurfaceSection(
   app: App,
   surface: ControlSurface,
-  closed: AbortSignal,
+  signal: AbortSignal,
 ): HTMLElement {
   const { prefs } = app;
   const store = (change: Partial<ControlSurfaceSettings>) => {
@@ -61,7 +61,7 @@ export function buildControlSurfaceSection(
   };
   const unsubscribe = app.on('midi-ports', refresh);
   surface.status.listeners.add(showStatus);
-  closed.addEventListener('abort', () => {
+  signal.addEventListener('abort', () => {
     unsubscribe();
     surface.status.listeners.delete(showStatus);
     surface.cancelLearn();

@@ -24,5 +24,5 @@ const controlSurfaceSection: PreferenceExtension = {
   title: '',
   keywords: 'control surface midi controller hardware mixer faders mappings learn',
   keys: ['controlSurface'],
-  build: (app, closed) => buildControlSurfaceSection(app, app.controlSurface!, closed),
+  build: (app, signal) => buildControlSurfaceSection(app, app.controlSurface!, signal),
 };

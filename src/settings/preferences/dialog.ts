@@ -44,7 +44,7 @@ export function preferencePages(): PreferencePage[] {
     const extensions = [...preferenceSections]
       .filter(({ category }) => pageOf(category) === page.id)
       .map(({ title, keywords, keys = [], build }) => {
-        const render = (owner: App, shown: AbortSignal) => ({ el: build(owner, shown) });
+        const render = (owner: App, signal: AbortSignal) => ({ el: build(owner, signal) });
         const row: PreferenceRow = { type: 'custom', label: title, keywords, keys, bare: true, render };
         return { title, items: [row] };
       });
@@ -78,7 +78,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
   const snapshot = structuredClone(prefs.values);
   let current = find(wanted) ?? find(prefs.get('prefsCategory')) ?? pages[0];
   let rows: RowControl[] = [];
-  let shown = new AbortController();
+  let pageAbort = new AbortController();
   let resetting = false;
 
   const search = buildElement('input', {
@@ -126,13 +126,13 @@ function showPreferences(app: App, wanted: string): OpenDialog {
 
   function drawPane(): void {
     const found = new Set(matches().map(({ item }) => item));
-    shown.abort();
-    shown = new AbortController();
+    pageAbort.abort();
+    pageAbort = new AbortController();
     rows = [];
     const sections = current.sections.flatMap(({ title, items }) => {
       const controls = items
         .filter((item) => !searching() || found.has(item))
-        .map((item) => buildPreferenceRow(app, item, shown.signal));
+        .map((item) => buildPreferenceRow(app, item, pageAbort.signal));
       rows.push(...controls);
       if (controls.length === 0) return [];
       const heading = title && buildElement('legend', title);
@@ -250,7 +250,7 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     buttons: cancelAndOk,
   }).then((value) => {
     unsubscribe();
-    shown.abort();
+    pageAbort.abort();
     if (value === true) return true;
     const reverted = revertPreferences(prefs, snapshot, [...allKeys(), ...otherKeys]);
     if (reverted.length > 0) app.setStatus('Preference changes canceled');

@@ -32,10 +32,10 @@ interface RowParts {
 
 let rowCount = 0;
 
-/** Builds the control of a row, which stores every change at once. `shown` aborts when the page is left. */
-export function buildPreferenceRow(app: App, row: PreferenceRow, shown: AbortSignal): RowControl {
+/** Builds the control of a row, which stores every change at once. `signal` is aborted when the page is left. */
+export function buildPreferenceRow(app: App, row: PreferenceRow, signal: AbortSignal): RowControl {
   const { prefs } = app;
-  const { label, control, field = control, refresh = () => {} } = buildParts(app, row, shown);
+  const { label, control, field = control, refresh = () => {} } = buildParts(app, row, signal);
   const id = `pref-${++rowCount}`;
   field.id = id;
   const help = row.help && buildElement('p.help', { id: `${id}-help` }, row.help);
@@ -50,7 +50,7 @@ export function buildPreferenceRow(app: App, row: PreferenceRow, shown: AbortSig
   return { el, row, refresh: update };
 }
 
-function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): RowParts {
+function buildParts(app: App, row: PreferenceRow, signal: AbortSignal): RowParts {
   const { prefs } = app;
   switch (row.type) {
     case 'check': {
@@ -76,7 +76,7 @@ function buildParts(app: App, row: PreferenceRow, shown: AbortSignal): RowParts 
     case 'text':
       return buildText(prefs, row);
     case 'custom': {
-      const { el, refresh } = row.render(app, shown);
+      const { el, refresh } = row.render(app, signal);
       if (row.bare) return { control: el, refresh };
       return { label: buildElement('span.name', row.label), control: el, refresh };
     }

@@ -75,7 +75,7 @@ export interface CustomRow extends RowFields {
   readonly keys: readonly string[];
   /** Whether the control takes the full width. The label is then only used by the search. */
   readonly bare?: boolean;
-  render(app: App, shown: AbortSignal): CustomControl;
+  render(app: App, signal: AbortSignal): CustomControl;
 }
 
 export type PreferenceRow = CheckRow | CheckNumberRow | ChoiceRow | NumberRow | TextRow | CustomRow;
