@@ -2,6 +2,7 @@ import { decibelsToGain } from '../kit/decibels';
 import { floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { OverlapAdd } from '../kit/overlap-add';
+import { smoothstepLanes } from '../kit/smoothstep';
 import { frameSizeFrom } from './crossfaded-effect';
 import { SpectralEffect } from './spectral-effect';
 
@@ -32,7 +33,6 @@ const maxSize = 16384;
 const zero = f32x4.splat(0);
 const one = f32x4.splat(1);
 const two = f32x4.splat(2);
-const three = f32x4.splat(3);
 const minPower = f32x4.splat(1e-20);
 
 /** The width of the soft border behind the discriminations, as a multiple of them. */
@@ -139,7 +139,7 @@ export class CenterExtractor extends SpectralEffect {
       const errors = f32x4.add(f32x4.mul(levelError, levelError), f32x4.mul(phaseError, phaseError));
       const beyond = f32x4.mul(f32x4.sub(f32x4.sqrt(errors), one), perBorder);
       const inside = f32x4.min(one, f32x4.max(zero, f32x4.sub(one, beyond)));
-      const eased = f32x4.mul(f32x4.mul(inside, inside), f32x4.sub(three, f32x4.mul(two, inside)));
+      const eased = smoothstepLanes(inside);
       v128.store(memberships + at, f32x4.max(eased, f32x4.mul(memory, v128.load(memberships + at))));
     }
   }

@@ -3,11 +3,10 @@ import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allFrequencies, writeFocus } from '../kit/focus';
 import { allocateFloats } from '../kit/memory';
 import { PrefixSums } from '../kit/prefix-sums';
+import { smoothstepLanes } from '../kit/smoothstep';
 
 const zero = f32x4.splat(0);
 const one = f32x4.splat(1);
-const two = f32x4.splat(2);
-const three = f32x4.splat(3);
 
 /** The weight of the previous frame's estimate, for four overlapping frames. Lower: more musical noise. */
 const previousWeight: f32 = 0.98;
@@ -119,7 +118,7 @@ export class SpectralGate {
 
       const level = f32x4.mul(f32x4.sub(powersToDecibels(total), threshold), slope);
       const open = f32x4.min(one, f32x4.max(zero, level));
-      const openness = f32x4.mul(f32x4.mul(open, open), f32x4.sub(three, f32x4.mul(two, open)));
+      const openness = smoothstepLanes(open);
       const attenuation = f32x4.mul(depth, v128.load(this.weights + at));
       v128.store(this.targets + at, f32x4.mul(attenuation, f32x4.sub(one, openness)));
     }
