@@ -111,7 +111,7 @@ export class GuitarSuite extends DryWetEffect {
     const section = this.filter.at(0);
     const type = this.isOn(filterBypass) ? 0 : <i32>this.setting(filterType);
     const frequency = clamp(this.setting(filterFrequency), 20, 20000);
-    // Up to a peak of 24 dB.
+    // The peak at the cutoff frequency reaches 24 dB.
     const q = 0.707 * Mathf.pow(22, clamp(this.setting(resonance) / 100, 0, 1));
     if (type == 1) this.design.lowpass(section, frequency, q, rampFrames);
     else if (type == 2) this.design.highpass(section, frequency, q, rampFrames);

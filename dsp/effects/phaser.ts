@@ -108,7 +108,7 @@ export class Phaser extends ModulatedEffect {
     }
   }
 
-  /** Damps the ringing of all stages by one frame. */
+  /** Lets the ringing of all stages decay for one frame. */
   private damp(): void {
     for (let state = this.states; state < this.states + 16 * maxStages; state += 16) {
       v128.store(state, f64x2.mul(this.damping, v128.load(state)));

@@ -22,7 +22,10 @@ const maxPitch: f32 = 1500;
 /** The number of pitch detections within the length of the analysed sound. */
 const stepsPerWindow = 8;
 
-/** The highest share of the sound that changes between periods, per step of Sensitivity: 15 % at 50. */
+/**
+ * The highest share of the sound that may change from one period to the next, per step of Sensitivity: 15 % at 50.
+ * Sound that changes more has no pitch.
+ */
 const maxChange: f32 = 0.003;
 
 /** The time constant of the slowest correction, in seconds. The fastest one is immediate. */

@@ -35,7 +35,7 @@ const initialSeconds: f64 = 0.2;
 
 /** When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft. */
 const resumeSeconds: f64 = 0.02;
-/** The number of intervals in which it returns. */
+/** The number of intervals over which the former gain returns. */
 const resumeIntervals: i32 = 15;
 
 /**
@@ -57,10 +57,10 @@ export class SpeechLeveler extends StereoEffect {
   private formerGain: f64 = 0;
   private formerLevel: f64 = 0;
   private isPausing: bool = false;
-  /** Intervals in which speech has moved the gain. */
-  private elapsed: i32 = 0;
-  /** Intervals since the last long pause in which the former gain has returned. */
-  private resumed: i32 = 0;
+  /** The number of intervals with speech so far. The time constants of the gain grow with it. */
+  private speechIntervals: i32 = 0;
+  /** The number of intervals in which the former gain has returned since the last long pause. */
+  private resumedIntervals: i32 = 0;
   /** Frames until the next update of the gain. */
   private framesLeft: i32 = 0;
 
@@ -78,8 +78,8 @@ export class SpeechLeveler extends StereoEffect {
     this.formerGain = 0;
     this.formerLevel = 0;
     this.isPausing = false;
-    this.elapsed = 0;
-    this.resumed = 0;
+    this.speechIntervals = 0;
+    this.resumedIntervals = 0;
     this.framesLeft = this.interval;
   }
 
@@ -129,10 +129,13 @@ export class SpeechLeveler extends StereoEffect {
 
   private followSpeech(target: f64): void {
     this.isPausing = false;
-    this.elapsed++;
+    this.speechIntervals++;
     // Softer sound may be a breath or another speaker, for whom the gain moves slowly.
-    if (this.resumed < resumeIntervals && this.detector.input.latest > this.formerLevel - pauseDepth) {
-      this.resumed++;
+    if (
+      this.resumedIntervals < resumeIntervals &&
+      this.detector.input.latest > this.formerLevel - pauseDepth
+    ) {
+      this.resumedIntervals++;
       const lowest = Math.min(0, Math.min(this.gain, this.formerGain));
       const highest = Math.max(0, Math.max(this.gain, this.formerGain));
       this.smoothGain(Math.max(lowest, Math.min(highest, target)), resumeSeconds);
@@ -146,13 +149,13 @@ export class SpeechLeveler extends StereoEffect {
       this.formerLevel = this.speech.level;
     }
     this.isPausing = true;
-    this.resumed = 0;
+    this.resumedIntervals = 0;
     this.rideTo(0);
   }
 
   private rideTo(target: f64): void {
     const time = clamp(this.setting(target < this.gain ? attack : release), 10, 10000) / 1000;
-    this.smoothGain(target, Math.min(time, initialSeconds + <f64>this.elapsed / levelsPerSecond));
+    this.smoothGain(target, Math.min(time, initialSeconds + <f64>this.speechIntervals / levelsPerSecond));
   }
 
   private smoothGain(target: f64, seconds: f64): void {

@@ -15,10 +15,10 @@ export interface TestKind {
   to: readonly number[];
   /** The settling time in frames, if it is long. */
   settling?: number;
-  /** Settings at which it only delays. */
+  /** Settings with which the effect only delays the sound. */
   neutral?: readonly number[];
   data?: readonly { slot: number; values: readonly number[] }[];
-  /** Tables for the neutral settings, if the others have an effect. */
+  /** The tables for the neutral settings, if `data` would change the sound. */
   neutralData?: TestKind['data'];
 }
 

@@ -19,7 +19,7 @@ const stepWeight: f32 = 0.25;
  * Heuristic. Lower: clicks stay. Higher: onsets count as clicks.
  */
 const onsetRatio: f32 = 3;
-/** Samples on each side that are compared for that. */
+/** The samples before and after a run that are compared to detect an onset. */
 const samplesBefore = 1024;
 const samplesAfter = 128;
 const minBefore = 16;

@@ -57,8 +57,8 @@ export class Factorization {
   }
 
   /**
-   * Initializes the free bases with what the given ones leave unexplained, each from another part of the time. Else
-   * they would explain the given sound as well. Updates are factors, so that what is near 0 at first stays there.
+   * Initializes the free bases with what the fixed ones leave unexplained, each from another part of the time.
+   * Otherwise, they would explain the given sound as well. Updates are multiplicative, so values near 0 stay there.
    */
   begin(): void {
     const fixedCount = this.fixedCount;

@@ -3,7 +3,7 @@ import { allocateFloats, closeInstance, freeInstance, openInstance } from '../ki
 import { SpectralFrame } from '../kit/spectral-frame';
 import { Factorization } from './factorization';
 
-/** Frames over each sample. The model learns from every second frame. */
+/** The number of frames that overlap at each sample. The model learns from every second frame. */
 const overlap = 4;
 
 /** The number of updates that find the activations of a frame once all bases are known. */

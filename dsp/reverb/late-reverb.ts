@@ -166,7 +166,8 @@ export class LateReverb {
       const rows = this.pieces + group * 4 * pieceBytes;
       for (let i: usize = 0; i < pieceBytes; i += 16) {
         const row = rows + i;
-        // Transposes four frames of four lines, and back below.
+        // Transposes four frames of four lines, so that the filters work on all four lines at once. Below, they are
+        // transposed back.
         let a = v128.load(row);
         let b = v128.load(row, pieceBytes);
         let c = v128.load(row, 2 * pieceBytes);

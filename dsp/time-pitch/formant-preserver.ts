@@ -41,7 +41,7 @@ export class FormantPreserver extends Stretcher {
     this.powers = allocateFloats(this.stft.bins + spareBins);
     this.gains = allocateFloats(this.stft.bins + spareBins);
     this.hop = windowLength / overlap;
-    // The first frame that overlaps the start.
+    // The centre of the first frame that overlaps the start of the sound.
     this.position = windowLength / overlap - windowLength / 2;
   }
 
