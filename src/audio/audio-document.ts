@@ -59,7 +59,7 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
   /** The noise print and sound model that restoration effects have learned from this file. */
   noisePrint: NoisePrint | null = null;
   soundModel: SoundModel | null = null;
-  /** What is missing in the file that whoever exports it may expect. */
+  /** A note for the export dialog, such as that markers are missing. Empty: none. */
   exportNote = '';
   /** The bit depth from before the first conversion. */
   baseBitDepth?: number;
@@ -156,12 +156,12 @@ export class AudioDocument extends TimelineDocument<AudioState, AudioPlacement> 
     selected: AudioPlacement,
     before: AudioState,
   ): (keyof AudioPlacement)[] {
-    // In audio that has got longer or shorter, other frames mean the same place.
+    // After a change of the length, equal frame numbers stand for different places, so undo has to restore them.
     const isResized = stateLength(before) !== this.length;
     const parts: (keyof AudioPlacement)[] = isResized
       ? ['selection', 'cursor']
       : super.changedPlacementKeys(selected, before);
-    // Undo restores the switches of channels that it brings back, and leaves all others alone.
+    // Undo only restores which channels are on if the step has changed their number.
     return before.channels.length === this.channelCount ? parts : [...parts, 'channels'];
   }
 

@@ -15,7 +15,7 @@ export interface ColumnGrid {
 
 /**
  * Finds the lowest and highest sample of each column from `first` up to `end`, and writes them as pairs to the column's
- * index in `pairs`. Ignores NaN. Columns without a number get infinities.
+ * index in `pairs`. Ignores NaN. Columns without a valid sample get [Infinity, -Infinity].
  */
 export type ColumnScan = (
   window: SampleWindow,

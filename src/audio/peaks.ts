@@ -8,7 +8,9 @@ import {
 } from './column-scan';
 import { blockFrames, type SampleBlock, type SampleChannel } from './samples';
 
-/** Minimum and maximum per 256 and per 4096 samples of a block, as [min, max] pairs. */
+/**
+ * The peaks of a block at two levels of detail: minimum and maximum per 256 and per 4096 samples, as [min, max] pairs.
+ */
 export interface BlockPeaks {
   readonly fine: Float32Array<ArrayBuffer>;
   readonly coarse: Float32Array<ArrayBuffer>;

@@ -17,8 +17,8 @@ export interface DspExports {
   fx_latency(effect: number): number;
   fx_process(effect: number, samples: number, frames: number): void;
   /**
-   * Sets the effect that follows in `fx_pass`, or 0. That runs a 64-bit signal through all linked effects. Its length
-   * is a multiple of 4.
+   * Links an effect to the next one of its chain, or to none with 0. `fx_pass` runs a 64-bit signal, whose length is a
+   * multiple of 4, through all linked effects.
    */
   fx_link(effect: number, next: number): void;
   fx_pass(first: number, signal: number, samples: number, frames: number): void;
@@ -195,8 +195,12 @@ export interface DspExports {
     out: number,
     maxClicks: number,
   ): number;
+  /** Interpolates `count` samples from `start` on. Returns 0 if that fails. */
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
-  /** The same for a detected click, with a margin on each side. Leaves a click that it can't improve. */
+  /**
+   * Repairs a detected click by interpolation, with a margin on each side. Returns 0 if it may be part of the sound,
+   * and stays.
+   */
   rs_mend_click(
     samples: number,
     length: number,
@@ -229,7 +233,7 @@ export interface DspExports {
   unflac_free(decoder: number): void;
 }
 
-/** Edits the cells of a time-frequency mask. `first` is the sample in the middle of its first column. */
+/** Edits the audio within a time-frequency mask. `first` is the sample in the middle of the mask's first column. */
 type MaskedEdit = (
   samples: number,
   length: number,

@@ -44,7 +44,7 @@ export interface RunEffectOptions {
   block?: number;
 }
 
-/** A running effect. */
+/** An effect for streamed audio, from `startEffect`. */
 export interface StartedEffect {
   /** In frames. */
   readonly latency: number;

@@ -35,7 +35,7 @@ export interface InputRequest extends DeviceRequest {
 
 /** The times of the first frame of a block of input, in seconds. */
 export interface InputTimes {
-  /** The second of the audio clock that was audible at its arrival. */
+  /** The position of the audio clock that was audible when the frame arrived. */
   audible: number;
   /** The time from capture to arrival, as the system reports it. */
   latency: number;

@@ -73,7 +73,7 @@ export class OutputPort {
     return this.#output?.context.currentTime ?? 0;
   }
 
-  /** The second of the audio clock that was audible at a time in ms since the epoch. */
+  /** Returns the position of the audio clock, in seconds, that was audible at a time in ms since the epoch. */
   audibleAt(time: number): number {
     return this.#output?.audibleAt(time) ?? 0;
   }

@@ -72,7 +72,7 @@ export class Output {
     return baseLatency + outputLatency;
   }
 
-  /** The second of the audio clock that was audible at a time in ms since the epoch. */
+  /** Returns the position of the audio clock, in seconds, that was audible at a time in ms since the epoch. */
   audibleAt(time: number): number {
     const { contextTime = 0, performanceTime = 0 } = this.context.getOutputTimestamp();
     const elapsed = time - performance.timeOrigin - performanceTime;

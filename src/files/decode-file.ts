@@ -69,7 +69,7 @@ async function decodeCompressed(file: Blob, name: string, controls: DecodeContro
   const links = await (isMovie ? findMovies : findOggLinks)(file);
   if (links.length === 1) return decodeStream(file, name, controls);
   const { joinLinks } = await import('./decode/join-links');
-  return joinLinks(links, (link, share) => decodeStream(link, name, share), controls);
+  return joinLinks(links, (link, linkControls) => decodeStream(link, name, linkControls), controls);
 }
 
 async function decodeStream(file: Blob, name: string, controls: DecodeControls): Promise<OpenedAudio> {

@@ -40,8 +40,8 @@ export function listenForHostPort(page: Window): HostPort {
 }
 
 /**
- * The host's message has neither a source nor an origin. Messages from other pages have both, and must not receive
- * exported files.
+ * The host's message has neither a source nor an origin. Messages from other pages have both. Their ports are ignored,
+ * since exported files would be sent there.
  */
 function isFromHost({ source, origin }: MessageEvent, page: Window): boolean {
   return (!source || source === page) && (!origin || origin === page.origin);

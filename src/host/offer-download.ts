@@ -1,4 +1,4 @@
-/** The browser has started to read the data by then. */
+/** The delay before the URL is revoked. The browser has started to read the data by then. */
 const releaseAfterMs = 30_000;
 
 /** Starts a download. The browser doesn't report whether it succeeds. */

@@ -186,18 +186,18 @@ export class ClipPlayer {
     this.#mutedFrames -= frames;
   }
 
-  /** Mixes clips into a signal. Returns the frame where they end, 0 for none. */
+  /** Mixes clips into a signal. Returns the index in the block at which they end, 0 for none. */
   #mixClips({ group, mixer, delay }: DelayedClips, signal: readonly Float64Array[], frames: number): number {
     const { history } = this.#context;
     const last = Math.min(group.end, history.end);
     let end = 0;
     for (let at = 0, run = 0; at < frames; at += run) {
-      const wasMixed = history.find(delay + frames - at);
+      const hasBegun = history.find(delay + frames - at);
       run = Math.min(frames - at, history.run);
       const timelineOffset = at - history.frame;
       const from = Math.max(history.frame, this.#atRest ? group.start : group.audibleStart);
       const to = Math.min(history.frame + run, last);
-      if (!wasMixed || from >= to) continue;
+      if (!hasBegun || from >= to) continue;
       mixer.add(signal, timelineOffset + from, from, to - from);
       end = timelineOffset + to;
       if (from < group.audibleStart)

@@ -136,7 +136,7 @@ export class ClipReader {
     return this.#rows[this.#at + 4];
   }
 
-  /** The position of this piece in the whole clip, to which fades and envelopes refer. */
+  /** The offset of this piece from the start of the whole clip. Fades and envelopes refer to the whole clip. */
   get base(): number {
     return this.#rows[this.#at + 5];
   }

@@ -8,7 +8,7 @@ export class Crossfade<Setting> {
   current: Setting;
   /** Null: no crossfade is under way. */
   next: Setting | null = null;
-  /** The gain of `next`. That of `current` is the rest to 1. */
+  /** The gain of `next`. The gain of `current` is 1 minus it. */
   readonly nextGain = new LinearRamp(0);
   #target: Setting;
   #rampFrames = 0;

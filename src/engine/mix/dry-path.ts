@@ -2,7 +2,7 @@ import { DelayLine } from './delay-line';
 
 /** The dry signal of an effect, delayed by the effect's latency. */
 export class DryPath {
-  /** The current block, channel after channel: before and after the delay. */
+  /** The current planar block, before and after the delay. */
   readonly input: Float32Array;
   readonly delayed: Float32Array;
   readonly #lines: DelayLine[];
@@ -22,7 +22,7 @@ export class DryPath {
     for (const line of this.#lines) line.clear();
   }
 
-  /** Reads and delays a block from `samples`, channel after channel. */
+  /** Reads and delays a planar block. */
   push(samples: Float32Array, frames: number): void {
     for (let i = 0; i < this.#lines.length * frames; i++) this.input[i] = this.delayed[i] = samples[i];
     for (let c = 0; c < this.#lines.length; c++) this.#lines[c].process(this.delayed, c * frames, frames);

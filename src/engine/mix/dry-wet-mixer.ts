@@ -50,7 +50,7 @@ export class DryWetMixer {
     this.#recordsDry = true;
   }
 
-  /** Stores the input of the effects, channel after channel. */
+  /** Stores the input of the effects, a planar block. */
   pushDry(samples: Float32Array, frames: number): void {
     this.#wet.advance(frames);
     this.#dry.advance(frames);

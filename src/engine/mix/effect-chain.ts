@@ -88,8 +88,8 @@ export class EffectChain {
   }
 
   /**
-   * Processes a signal in place, at most the host's `blockFrames` at a time. Effects with a long tail skip a pre-roll
-   * (`preRoll`), whose output is muted: removed sound would echo in what follows.
+   * Processes a signal in place, at most the host's `blockFrames` at a time. `preRoll`: the signal is pre-roll, and its
+   * output is muted. Effects with a long tail skip it, or audio that was cut off before a clip would echo in the clip.
    */
   process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.#slots.length === 0) return;
@@ -114,7 +114,7 @@ export class EffectChain {
     if (!this.#isSteady()) this.#fastPath = null;
   }
 
-  /** Processes the host's `samples` in place, channel after channel. */
+  /** Processes the host's planar `samples` in place. */
   processSamples(frames: number): void {
     if (this.#fastPath) {
       for (const effect of this.#fastPath) effect.process(frames);

@@ -23,7 +23,7 @@ interface EffectHostOptions {
 /** Runs the effects of a mix in one instance of the DSP module. */
 export class EffectHost implements EffectMemory {
   readonly dsp: DspExports;
-  readonly block: number;
+  readonly blockAddress: number;
   readonly signalBuffers: SignalBuffers;
   /** The largest block, in frames. */
   readonly blockFrames: number;
@@ -44,9 +44,9 @@ export class EffectHost implements EffectMemory {
     this.#rate = rate;
     this.#strict = strict;
     this.blockFrames = blockFrames;
-    this.block = this.#allocate(maxChannels * blockFrames);
+    this.blockAddress = this.#allocate(maxChannels * blockFrames);
     const address = this.#allocate(signalBufferBytes / floatBytes);
-    if (this.block === 0 || address === 0) throw new Error('Out of DSP memory');
+    if (this.blockAddress === 0 || address === 0) throw new Error('Out of DSP memory');
     this.signalBuffers = new SignalBuffers(this, address);
   }
 
@@ -59,7 +59,11 @@ export class EffectHost implements EffectMemory {
   /** A view of the block. It is detached whenever the module's memory grows. */
   get samples(): Float32Array {
     if (this.#samples.length === 0) {
-      this.#samples = new Float32Array(this.dsp.memory.buffer, this.block, maxChannels * this.blockFrames);
+      this.#samples = new Float32Array(
+        this.dsp.memory.buffer,
+        this.blockAddress,
+        maxChannels * this.blockFrames,
+      );
     }
     return this.#samples;
   }
@@ -124,7 +128,7 @@ export class EffectHost implements EffectMemory {
     const read: [string, Float32Array<ArrayBuffer>][] = [];
     for (const effect of this.#running) {
       const { key, handle, hasReadout, hasRun } = effect;
-      const count = hasReadout && hasRun ? this.dsp.fx_readout(handle, this.block, maxReadouts) : 0;
+      const count = hasReadout && hasRun ? this.dsp.fx_readout(handle, this.blockAddress, maxReadouts) : 0;
       effect.hasRun = false;
       if (count > 0) read.push([key, new Float32Array(this.samples.subarray(0, count))]);
     }

@@ -108,7 +108,7 @@ export class EffectSlot {
     this.#presence.finish();
   }
 
-  /** Processes the effects' block in place, channel after channel. */
+  /** Processes the planar block of the effects in place. */
   process(host: EffectHost, frames: number): void {
     const wet = this.#wet;
     const presence = this.#presence;

@@ -62,7 +62,10 @@ export interface MixTrack extends ChainHost {
 export interface MixClip {
   id: string;
   source: string;
-  /** The channels of the source. One feeds both sides, six are downmixed; of others, only the first two are used. */
+  /**
+   * The number of channels of the source. In a stereo track, one feeds both sides, six or more are downmixed, and of
+   * three to five only the first two are used.
+   */
   channels: number;
   start: number;
   /** The source frame heard at `start`. */
@@ -73,7 +76,7 @@ export interface MixClip {
   fadeOut: number;
   fadeInCurve?: number;
   fadeOutCurve?: number;
-  /** The position of this piece in the whole clip, to which fades and clip envelopes refer. */
+  /** The offset of this piece from the start of the whole clip. Fades and clip envelopes refer to the whole clip. */
   base?: number;
   /** Length of the whole clip. Absent: `length`. */
   full?: number;
@@ -140,6 +143,7 @@ export interface PanLaw {
   centerDb: number;
 }
 
+/** The settings of the surround panner: angles in degrees, the others in percent. */
 export interface SurroundSettings {
   angle: number;
   spread: number;

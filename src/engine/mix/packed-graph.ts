@@ -96,7 +96,7 @@ const groupClips = memoize((clips: readonly MixClip[]): ClipGroup[] => {
   });
 });
 
-/** The length of a fade in that hides what still rings from the pre-roll when a clip fades in. */
+/** The length of the fade in that hides the tail of a pre-roll, for a clip that fades in itself. */
 function fadeInAfterPreRoll({ spliceFade, fadeIn, base = 0 }: MixClip): number {
   if (spliceFade) return spliceFade[1] - spliceFade[0];
   return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);
@@ -106,10 +106,14 @@ function firstStart(clips: readonly MixClip[]): number {
   return clips.reduce((first, { start }) => Math.min(first, start), Number.POSITIVE_INFINITY);
 }
 
-/** The share of a pre-roll that fades out, for clips that fade in. A hard end would ring in the effects as a click. */
+/**
+ * The fraction of a pre-roll that fades out, for clips that fade in. A hard end would ring in the effects as a click.
+ */
 const fadedFraction = 0.25;
 
-/** The pre-roll of a clip, as a clip before it, at the level at which that begins. */
+/**
+ * Returns the pre-roll as a separate clip that ends where the clip begins, and has the gain that the clip begins with.
+ */
 function preRollOf(clip: MixClip): MixClip[] {
   const { preRoll = 0, base = 0, fadeIn, spliceFade } = clip;
   if (preRoll === 0) return [];

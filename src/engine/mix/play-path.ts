@@ -2,10 +2,10 @@ import { type FrameRange, nonEmptyRange } from '../../core/frame-range';
 
 /** The path of playback along the timeline. */
 export interface PlayPath {
-  /** The frame at which playback ends. Null: none. Ignored by a loop. */
+  /** The frame at which playback ends. Null: none. Ignored if there is a loop. */
   to: number | null;
   loop: FrameRange | null;
-  /** A range that playback jumps over. Ignored by a loop. */
+  /** A range that playback jumps over. Ignored if there is a loop. */
   skip?: FrameRange | null;
 }
 

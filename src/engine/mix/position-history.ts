@@ -1,6 +1,6 @@
 /** A span of the timeline that was mixed without a jump. */
 interface MixedSpan {
-  /** How many frames had been mixed before it. */
+  /** The number of frames that were mixed before it. */
   mixed: number;
   frame: number;
 }

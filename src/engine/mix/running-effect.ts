@@ -8,7 +8,7 @@ const maxShortTail = 4800;
 export interface EffectMemory {
   readonly dsp: DspExports;
   /** The address of the block that effects process in place. */
-  readonly block: number;
+  readonly blockAddress: number;
   /** Copies values to the module's memory for the duration of `use`. */
   withValues(values: Float32Array, use: (address: number) => void): void;
 }
@@ -64,7 +64,7 @@ export class RunningEffect {
   }
 
   process(frames: number): void {
-    const { dsp, block } = this.#memory;
+    const { dsp, blockAddress: block } = this.#memory;
     this.hasRun = true;
     dsp.fx_process(this.handle, block, frames);
   }

@@ -8,7 +8,7 @@ const rowBytes = automationFrames * Float64Array.BYTES_PER_ELEMENT;
 /** The DSP module, with the block of samples that effects process in place. */
 interface EffectBlock {
   readonly dsp: DspExports;
-  readonly block: number;
+  readonly blockAddress: number;
   readonly samples: Float32Array;
 }
 
@@ -45,14 +45,14 @@ export class SignalBuffers {
   /** Runs linked effects in one call. Returns false, and does nothing, for a signal outside of these buffers. */
   process(first: number, signal: readonly Float64Array[], frames: number): boolean {
     if (!this.#canProcess(signal, frames)) return false;
-    this.#effects.dsp.fx_pass(first, this.#address, this.#effects.block, frames);
+    this.#effects.dsp.fx_pass(first, this.#address, this.#effects.blockAddress, frames);
     return true;
   }
 
   /** Converts a signal to 32 bits and writes it to the effects' block. */
   toEffects(signal: readonly Float64Array[], frames: number): void {
     if (this.#canProcess(signal, frames)) {
-      this.#effects.dsp.sig_round(this.#address, this.#effects.block, signal.length * frames);
+      this.#effects.dsp.sig_round(this.#address, this.#effects.blockAddress, signal.length * frames);
       return;
     }
     const { samples } = this.#effects;
@@ -62,7 +62,7 @@ export class SignalBuffers {
   /** Converts the effects' block back to the signal. */
   fromEffects(signal: readonly Float64Array[], frames: number): void {
     if (this.#canProcess(signal, frames)) {
-      this.#effects.dsp.sig_widen(this.#address, this.#effects.block, signal.length * frames);
+      this.#effects.dsp.sig_widen(this.#address, this.#effects.blockAddress, signal.length * frames);
       return;
     }
     const { samples } = this.#effects;

@@ -1,4 +1,4 @@
-/** The length of the longest spectrum. */
+/** The largest FFT size of the spectrum analyzers. */
 const tapFrames = 16384;
 
 /** A ring buffer of the last frames that were played, for analyzers. */

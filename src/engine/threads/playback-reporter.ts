@@ -33,7 +33,7 @@ class FrameTimer {
 /** Reports what is played: meters 30 times a second, live values of effects 15 times, the output tap 20 times. */
 export class PlaybackReporter {
   isTapOn = false;
-  /** The number of silent frames until now. */
+  /** The length of the current silence, in frames. 0 while there is sound. */
   silentFrames = 0;
   readonly #rate: number;
   readonly #post: (report: MixerReport, transfer?: Transferable[]) => void;

@@ -8,7 +8,7 @@ export interface ThreadProtocol {
   result?: unknown;
   /** Messages of a running job: progress, parts of a long result, questions. */
   part?: unknown;
-  /** The page's answer to a question. */
+  /** The page's reply to a message that was sent with `ask`. */
   answer?: unknown;
 }
 

@@ -50,7 +50,9 @@ export class DocumentCopies {
     return copy;
   }
 
-  /** Whether the current state of a document is saved, in files of its own or in one that it came from. */
+  /**
+   * Whether the current state of a document is autosaved, in files of its own or in those that it was recovered from.
+   */
   isComplete({ id, state }: AudioDocument): boolean {
     const copy = this.#copies.get(id);
     return copy?.state === state && (copy.originState === state || copy.origins.size === 0);

@@ -48,10 +48,10 @@ export function autosaveBytes({
 let lastTime = 0;
 
 /**
- * Returns the current time, but always more than the last call, even if the system clock is set back. Used to order
- * copies.
+ * Returns the current time, but always a later one than the last call (monotonic), even if the system clock is set
+ * back. Used to order copies.
  */
-export function increasingTime(): number {
+export function monotonicTime(): number {
   lastTime = Math.max(Date.now(), lastTime + 1);
   return lastTime;
 }
@@ -73,7 +73,7 @@ export function buildAutosaveRecord(document: AudioDocument, key: string, tab: s
     source: source.type === 'ombrix' ? source : { type: source.type },
     markers: state.markers.map(({ id: _, ...marker }) => marker),
     meta: state.meta,
-    savedAt: increasingTime(),
+    savedAt: monotonicTime(),
     bytes: autosaveBytes(document),
   };
 }

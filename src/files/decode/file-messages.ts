@@ -11,7 +11,7 @@ export interface TimedPiece {
   readonly followsDamage: boolean;
   /** Its duration, which is used if decoding fails. */
   readonly duration: number;
-  /** The share of the file up to its end, from 0 to 1. */
+  /** The position of its end in the file, from 0 to 1. */
   readonly fraction: number;
 }
 

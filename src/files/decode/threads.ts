@@ -56,7 +56,7 @@ class PieceQueue {
   readonly #module = compileDspModule().catch(() => null);
   readonly #pieces: Promise<TimedDecodedPiece>[] = [];
   readonly #running = new Set<Promise<TimedDecodedPiece>>();
-  /** The highest share of the file that a finished piece has reached. Pieces finish in any order. */
+  /** The furthest position in the file that a finished piece has reached, from 0 to 1. Pieces finish in any order. */
   #progress = 0;
 
   constructor(controls: DecodeControls) {

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { liveTabs } from '../../core/live-tabs';
 import { isSession } from '../../core/session';
-import { increasingTime } from '../../files/autosave/record';
+import { monotonicTime } from '../../files/autosave/record';
 import { claimCopy, claimedCopies } from '../../files/autosave/recovery-claims';
 import { cloudParentPath } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
@@ -96,7 +96,7 @@ export class SessionBackup {
    */
   async backup(session: SessionDocument): Promise<BackupManifest> {
     const savedAt = Date.now();
-    const startedAt = increasingTime();
+    const startedAt = monotonicTime();
     // Media files keep their names, by which they are found again.
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
