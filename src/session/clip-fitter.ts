@@ -68,10 +68,10 @@ export class ClipFitter {
 /** Whether a clip is the last piece of another one that was cut. All pieces share its effects. */
 function isLastPiece(piece: Clip, clip: Clip): boolean {
   const { fx, sourceId, offset, length, fadeOut } = piece;
-  const isFromThere =
+  const hasSameSource =
     fx === clip.fx && sourceId === clip.sourceId && uncutOffset(piece) === uncutOffset(clip);
-  const isSameEnd = offset + length === clip.offset + clip.length;
-  return isFromThere && isSameEnd && fadeOut.length === shortenFade(clip.fadeOut, length).length;
+  const hasSameEnd = offset + length === clip.offset + clip.length;
+  return hasSameSource && hasSameEnd && fadeOut.length === shortenFade(clip.fadeOut, length).length;
 }
 
 /** The offset of a clip before it was cut. */

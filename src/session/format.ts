@@ -6,7 +6,7 @@ import { isRecord } from '../core/setting-validators';
 import type { SessionDocument } from './document';
 import { normalizeVisibilityPresets } from './edits/visibility';
 import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName } from './media-names';
-import { isEditedRender, isOwnCopy, type Pool, type PoolSource } from './pool';
+import { isEditedRender, isInMediaFolder, type Pool, type PoolSource } from './pool';
 import { mediaFile } from './read-fields';
 import { readClip, readMarker, readTrack, readVideoEntry } from './read-records';
 import { type Clip, createTrack, type SessionState } from './records';
@@ -51,7 +51,7 @@ export interface SerializeOptions {
   /** The folder of the session file. */
   readonly folder?: string;
   /** Paths of media that the session can overwrite. Their sources keep them. */
-  readonly own?: Pick<ReadonlySet<string>, 'has'>;
+  readonly writable?: Pick<ReadonlySet<string>, 'has'>;
   /** Names that are taken in the media folder, normalized by `normalizeForSearch`. */
   readonly taken?: Iterable<string>;
 }
@@ -90,9 +90,9 @@ function assignFiles(
   { pool, usedSources, sampleRate }: SessionDocument,
   mediaFolder: string,
   taken: Set<string>,
-  { shareFiles = false, folder = '', own = new Set() }: SerializeOptions,
+  { shareFiles = false, folder = '', writable = new Set() }: SerializeOptions,
 ): SessionMedia[] {
-  const kept = keptFiles(pool, folder, own);
+  const kept = keptFiles(pool, folder, writable);
   for (const file of kept.values()) taken.add(normalizeForSearch(file.split('/').at(-1)!));
   const shared = new Map<PoolSource['channels'], string>();
   const used = [...pool.values()].filter(({ id }) => usedSources.has(id));
@@ -101,7 +101,8 @@ function assignFiles(
     // A pending render is repeated when the session is opened.
     const isRendered = !failed && !pending;
     const channels = isRendered ? source.channels : [];
-    const hasFileState = stateRef?.sampleRate === sampleRate && (isOwnCopy(source) || isSoundOnly(stateRef));
+    const hasFileState =
+      stateRef?.sampleRate === sampleRate && (isInMediaFolder(source) || isSoundOnly(stateRef));
     const fileState = hasFileState ? stateRef : undefined;
     const isShared = shareFiles && channels.length > 0 && (!fileState || isSoundOnly(fileState));
     const file =
@@ -133,14 +134,14 @@ function isSoundOnly({ markers, meta }: AudioState): boolean {
 function keptFiles(
   pool: Pool,
   folder: string,
-  own: NonNullable<SerializeOptions['own']>,
+  writable: NonNullable<SerializeOptions['writable']>,
 ): Map<string, string> {
   const files = new Map<string, string>();
   for (const source of pool.values()) {
     const { id, stored: { path = '' } = {} } = source;
     const missing = missingEntry(source);
     if (missing && (!folder || path === `${folder}/${missing.file}`)) files.set(id, missing.file);
-    else if (own.has(path)) files.set(id, path.slice(folder.length + 1));
+    else if (writable.has(path)) files.set(id, path.slice(folder.length + 1));
   }
   return files;
 }
@@ -198,8 +199,8 @@ function readState(
   const tracks = withoutDuplicates(asArray(stored.tracks).flatMap((track) => readTrack(track) ?? []))
     .filter(({ type }) => type !== 'master')
     .map((track, _, all) => {
-      const isThere = all.some(({ id }) => id === track.output);
-      return isThere ? track : { ...track, output: 'master' };
+      const outputExists = all.some(({ id }) => id === track.output);
+      return outputExists ? track : { ...track, output: 'master' };
     });
   const trackIds = new Set(tracks.filter(({ type }) => type === 'audio').map(({ id }) => id));
   const clips = withUniqueIds(
@@ -274,9 +275,9 @@ function asArray(stored: unknown): unknown[] {
 function withUniqueIds<Item extends { readonly id: string }>(prefix: string, items: readonly Item[]): Item[] {
   const ids = new Set<string>();
   return items.map((item) => {
-    const own = ids.has(item.id) ? { ...item, id: newId(prefix) } : item;
-    ids.add(own.id);
-    return own;
+    const unique = ids.has(item.id) ? { ...item, id: newId(prefix) } : item;
+    ids.add(unique.id);
+    return unique;
   });
 }
 

@@ -204,7 +204,7 @@ export function isUnsaved(source: PoolSource): boolean {
 }
 
 /** Whether the file of a source is in the session's media folder. */
-export function isOwnCopy({ path, stored }: PoolSource): boolean {
+export function isInMediaFolder({ path, stored }: PoolSource): boolean {
   return stored?.path !== undefined && path === stored.path;
 }
 

@@ -17,16 +17,16 @@ export function describeBackupSource(
   isKept: boolean,
 ): BackupSource {
   const { id, docId, path, stateRef, stored } = source;
-  const known = { id, path, version: stored?.version, isStored: isStored(source), isKept };
+  const common = { id, path, version: stored?.version, isStored: isStored(source), isKept };
   const document = openAudioDocuments(app).find((open) => open.id === docId);
   const copy = document && stateRef && app.autosave?.copies.locationOf(document, stateRef);
-  if (!copy) return { ...known, isChanged: document?.dirty ?? false };
+  if (!copy) return { ...common, isChanged: document?.dirty ?? false };
   const { key, since = startedAt, origins, isInOrigins } = copy;
   // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.
   if (!isKept && origins.length > 0)
-    return { ...known, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
+    return { ...common, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
   const takes = isInOrigins ? origins : [];
-  return { ...known, isChanged: document.dirty, copy: key, copiedSince: since, takes };
+  return { ...common, isChanged: document.dirty, copy: key, copiedSince: since, takes };
 }
 
 /** The location of the newest audio of a source, if not in the backup. */
@@ -58,8 +58,8 @@ export async function findRecoveredMedia(
     const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
     // Two open files with the same path would overwrite each other.
     const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
-    const isOwn = storedNow === version && !isTaken;
-    return isOwn ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged };
+    const usesMediaFile = storedNow === version && !isTaken;
+    return usesMediaFile ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged };
   };
   const found = sources.map(async (known) => [known.id, await find(known)] as const);
   return new Map(await Promise.all(found));

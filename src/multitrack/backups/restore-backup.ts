@@ -49,8 +49,8 @@ export async function restoreBackup(
       const saved = afterCrash && isInFile && (await readCloudFile(known.path!).catch(() => null));
       if (saved) return saved;
       if (key && (isNewer || !path)) return store.readMedia(key);
-      const place = path ?? known?.path;
-      return place ? readCloudFile(place) : null;
+      const storedPath = path ?? known?.path;
+      return storedPath ? readCloudFile(storedPath) : null;
     },
   });
   session.savedState = null;

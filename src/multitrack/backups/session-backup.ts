@@ -101,8 +101,8 @@ export class SessionBackup {
     const { type, path, modified } = session.source;
     const folder = path && cloudParentPath(path);
     const stored = [...session.pool.values()].map(({ stored }) => stored?.path ?? '');
-    const own = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
-    const { text, media } = serializeSession(session, { shareFiles: true, folder, own });
+    const writable = new Set(folder ? stored.filter((path) => path.startsWith(`${folder}/`)) : []);
+    const { text, media } = serializeSession(session, { shareFiles: true, folder, writable });
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
     const order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
     this.#order = order;

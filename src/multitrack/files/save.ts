@@ -140,10 +140,10 @@ async function write(
     // Two versions of a session can share a media folder. Edits in one don't affect the other.
     const isOther = path !== session.source.path;
     const sources = isOther ? [] : session.pool.values();
-    const { own, taken } = await readMediaFolder(sources, mediaFolder);
+    const { writable, taken } = await readMediaFolder(sources, mediaFolder);
     await detachDeletedVideo(session);
     const { state } = session;
-    const serialized = serializeSession(session, { name, folder, own, taken });
+    const serialized = serializeSession(session, { name, folder, writable, taken });
     if (serialized.video) await saveSessionVideo(app, session, serialized.video, folder, copy);
     // Another tab may have created the file meanwhile.
     const file = { path, data: jsonFile(serialized), options: { overwrite: !isFree, replaces } };
@@ -151,7 +151,7 @@ async function write(
       `Saving ${name}`,
       (onProgress, signal) =>
         retryWithFreedQuota(app, () =>
-          stageChangedMedia(app, session, serialized.media, { folder, own }, { onProgress, signal }),
+          stageChangedMedia(app, session, serialized.media, { folder, writable }, { onProgress, signal }),
         ),
       { allowsSave: true },
     );

@@ -17,7 +17,7 @@ import {
 import type { CloudItem, WriteOptions } from '../../host/sdk';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
-import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
+import { isInMediaFolder, isStored, type PoolSource } from '../../session/pool';
 import { encodeMedia } from './media-file';
 
 /** The limit of concurrent encoding. Each file waits for its thread to start and for the page. */
@@ -25,8 +25,8 @@ const limits = { jobs: 3 };
 
 /** The current contents of a session's media folder, which other sessions, tabs and people can change. */
 export interface MediaFolder {
-  /** Files that are unchanged since the session has written or read them: their versions by path. */
-  readonly own: ReadonlyMap<string, number | undefined>;
+  /** Files that the session can overwrite, since it has written or read their current version: the versions by path. */
+  readonly writable: ReadonlyMap<string, number | undefined>;
   /** The names of all other files, normalized by `normalizeForSearch`. */
   readonly taken: readonly string[];
 }
@@ -37,12 +37,12 @@ export async function readMediaFolder(sources: Iterable<PoolSource>, folder: str
     throw error;
   });
   const versions = new Map(items.map((item) => [joinPath(folder, item.name), versionOf(item)]));
-  const own = new Map<string, number | undefined>();
+  const writable = new Map<string, number | undefined>();
   for (const { stored: { path = '', version } = {} } of sources) {
-    if (versions.has(path) && versions.get(path) === version) own.set(path, version);
+    if (versions.has(path) && versions.get(path) === version) writable.set(path, version);
   }
-  const others = items.filter(({ name }) => !own.has(joinPath(folder, name)));
-  return { own, taken: others.map(({ name }) => normalizeForSearch(name)) };
+  const others = items.filter(({ name }) => !writable.has(joinPath(folder, name)));
+  return { writable, taken: others.map(({ name }) => normalizeForSearch(name)) };
 }
 
 /** Media that is not stored yet, or has changed since, with the file to write. */
@@ -60,11 +60,11 @@ export async function stageChangedMedia(
   app: App,
   { pool }: SessionDocument,
   media: readonly SessionMedia[],
-  { folder, own }: { folder: string; own: MediaFolder['own'] },
+  { folder, writable }: { folder: string; writable: MediaFolder['writable'] },
   { onProgress, signal }: Required<EncodeControls>,
 ): Promise<ChangedMedia[]> {
   const isUpToDate = ({ id, file, channels }: SessionMedia) =>
-    own.has(joinPath(folder, file)) && isStored(pool.get(id)!, channels);
+    writable.has(joinPath(folder, file)) && isStored(pool.get(id)!, channels);
   const pending = media.filter((item) => item.channels.length > 0 && !isUpToDate(item));
   const samplesOf = ({ channels }: SessionMedia) => channels[0].length * channels.length;
   const totalSamples = pending.reduce((sum, item) => sum + samplesOf(item), 0);
@@ -87,7 +87,7 @@ export async function stageChangedMedia(
       });
       const path = joinPath(folder, item.file);
       const data = await stageCloudData(encoded);
-      changed[index] = { ...item, path, data, options: { replaces: own.get(path) } };
+      changed[index] = { ...item, path, data, options: { replaces: writable.get(path) } };
       report(1);
     } catch (error) {
       // The first failure cancels the others.
@@ -111,8 +111,8 @@ export function discardStagedMedia(changed: readonly ChangedMedia[]): void {
 }
 
 /**
- * Updates the sources of a session after its media were written. Open documents that are its own copies, or were not
- * stored before, such as takes, follow to the new files.
+ * Updates the sources of a session after its media were written. Open documents that are their media files, or were not
+ * stored before, such as takes, get the new paths.
  */
 export function updateStoredSources(
   app: App,
@@ -124,7 +124,7 @@ export function updateStoredSources(
     const version = versionOf(items[index]);
     const source = session.pool.get(id)!;
     const file = findOwnFile(app, source) ?? (fileState && findNewFile(app, source));
-    const filePath = file || isOwnCopy(source) ? path : source.path;
+    const filePath = file || isInMediaFolder(source) ? path : source.path;
     session.pool.markStored(id, { path, version, channels }, filePath);
     if (file) file.source = { type: 'ombrix', path, modified: version };
     if (file && fileState) {
@@ -150,9 +150,9 @@ function findNewFile(app: App, { docId }: PoolSource): AudioDocument | undefined
   );
 }
 
-/** The open document of a session's own copy of a source. */
+/** The open document of a source's media file. */
 function findOwnFile(app: App, source: PoolSource): AudioDocument | undefined {
-  if (!isOwnCopy(source)) return undefined;
+  if (!isInMediaFolder(source)) return undefined;
   return openAudioDocuments(app).find(
     ({ id, source: { path } }) => id === source.docId && path === source.path,
   );

@@ -6,7 +6,7 @@ import { isSession } from '../../core/session';
 import { openAudioFile } from '../../files/open';
 import { readCloudFile, storedVersion } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { isOwnCopy, isStored, type PoolSource } from '../../session/pool';
+import { isInMediaFolder, isStored, type PoolSource } from '../../session/pool';
 import { linkedSources, stopSyncing, updateSource } from './linked-sources';
 
 /** Marks sources as stored when their media file was saved as a file on its own. */
@@ -70,7 +70,7 @@ async function revertSource(
   const state = stored instanceof Promise ? await stored : stored;
   if (state) {
     await updateSource(session, source, { name, state });
-    if (isOwnCopy(source)) session.pool.markStored(id);
+    if (isInMediaFolder(source)) session.pool.markStored(id);
   } else if (source.stored?.channels) {
     session.pool.revertToStored(id);
     session.fitClips(id);
@@ -99,7 +99,7 @@ export function relinkMedia(app: App, session: SessionDocument): void {
   const files = openAudioDocuments(app).filter(({ source }) => source.path);
   for (const source of session.pool.values()) {
     const { id, docId, path, stored } = source;
-    if (!isOwnCopy(source) || !isStored(source) || (docId && open.has(docId))) continue;
+    if (!isInMediaFolder(source) || !isStored(source) || (docId && open.has(docId))) continue;
     const file = files.find((document) => document.source.path === path);
     const isSame = file?.source.modified === stored?.version && file?.sampleRate === session.sampleRate;
     if (!file || file.dirty || !isSame) continue;
@@ -113,7 +113,8 @@ export function openSource(app: App, session: SessionDocument, source: PoolSourc
   if (open) return open;
   const { sampleRate } = session;
   const { channels, path, stored, stateRef } = source;
-  const keepsPath = isOwnCopy(source) && !app.documents.some((document) => document.source.path === path);
+  const keepsPath =
+    isInMediaFolder(source) && !app.documents.some((document) => document.source.path === path);
   const document = new AudioDocument({
     ...(stateRef?.sampleRate === sampleRate && { markers: stateRef.markers, meta: stateRef.meta }),
     name: app.uniqueName(stripExtension(source.name), '.wav'),

@@ -53,7 +53,7 @@ export async function renderSession(
   if (last <= start) throw new UserError('There is nothing to render in that range.');
   const { graph, sources } = graphToRender(app, session, options);
   app.setStatus(`${label}...`);
-  const tell = reportProgress(app, label, 5);
+  const showProgress = reportProgress(app, label, 5);
   const blocks: { at: number; channels: SampleChannel[] }[] = [];
   try {
     await renderGraph(graph, sources, {
@@ -61,7 +61,7 @@ export async function renderSession(
       end: last + (includesTail ? tailFrames(packGraph(graph)) : 0),
       signal: options.signal,
       onProgress(fraction) {
-        tell(fraction);
+        showProgress(fraction);
         options.onProgress?.(fraction);
       },
       onData(at, mixed) {

@@ -137,7 +137,7 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   else to = clamp(at, start + 1, loop ? Number.POSITIVE_INFINITY : start + Math.max(1, available - offset));
   const [by, length] = [from - start, to - from];
   if (clip.locked || length === clip.length) return clip;
-  const keep = (points: Envelope, level: TrackLevel) =>
+  const fitEnvelope = (points: Envelope, level: TrackLevel) =>
     length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
   /** A fade moves with its edge, unless it was cut: then it stays at its position. */
   const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) => {
@@ -152,8 +152,8 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
     length,
     fadeIn: fadeAt(clip.fadeIn, 'in', by),
     fadeOut: fadeAt(clip.fadeOut, 'out', clipEnd(clip) - to),
-    volumeEnv: keep(clip.volumeEnv, 'volume'),
-    panEnv: keep(clip.panEnv, 'pan'),
+    volumeEnv: fitEnvelope(clip.volumeEnv, 'volume'),
+    panEnv: fitEnvelope(clip.panEnv, 'pan'),
   };
 }
 

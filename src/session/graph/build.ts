@@ -75,8 +75,8 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
     const volumeLane = laneOf(track, 'volume', volume);
     const panLane = laneOf(track, 'pan', pan);
     const six = surround && track.channels === 6;
-    const place = { rate: state.sampleRate, channels: six ? 6 : 2 };
-    const chain = trackChainEntries(track, place);
+    const context = { rate: state.sampleRate, channels: six ? 6 : 2 };
+    const chain = trackChainEntries(track, context);
     const mixTrack: MixTrack = {
       id: track.id,
       gain: volumeLane ? 1 : dbToGain(volume ?? track.volume),
@@ -84,7 +84,7 @@ function trackOf(track: Track, mix: MixContext): MixTrack {
       mute: track.mute,
       solo: track.solo,
       ...chain,
-      fx: [...chain.fx!, ...equalizerChain(track, place)],
+      fx: [...chain.fx!, ...equalizerChain(track, context)],
       clips,
     };
     if (track.invert) mixTrack.invert = true;
@@ -119,12 +119,12 @@ function masterOf(master: Track, { state, surround, overrides }: MixContext): Mi
   const { volume } = overrides?.get(master.id) ?? {};
   return masters.get(master, [volume, state.sampleRate, chainCacheKey()], () => {
     const lane = laneOf(master, 'volume', volume);
-    const place = { rate: state.sampleRate, channels: surround ? 6 : 2 };
-    const chain = trackChainEntries(master, place);
+    const context = { rate: state.sampleRate, channels: surround ? 6 : 2 };
+    const chain = trackChainEntries(master, context);
     const mixMaster: MixMaster = {
       gain: lane ? 1 : dbToGain(volume ?? master.volume),
       ...chain,
-      fx: [...chain.fx!, ...equalizerChain(master, place)],
+      fx: [...chain.fx!, ...equalizerChain(master, context)],
     };
     if (master.invert) mixMaster.invert = true;
     if (lane) mixMaster.volumeEnv = dbEnvelopeToGain(lane);

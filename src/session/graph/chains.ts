@@ -18,20 +18,20 @@ export interface ChainContext {
 const chainsOf = memoize((_: object) => new Map<string, ChainEntry[]>());
 
 /** Converts the slots of a rack to a chain for the engine, with its tables. Cached for each context. */
-export function slotChain(slots: RackSlots, place: ChainContext): ChainEntry[] {
-  return cacheChain(slots, place, () => {
-    const { prefix, rate: sampleRate, channels } = place;
+export function slotChain(slots: RackSlots, context: ChainContext): ChainEntry[] {
+  return cacheChain(slots, context, () => {
+    const { prefix, rate: sampleRate, channels } = context;
     return slotsToGraphFx(slots, { prefix, channels, doc: { sampleRate } });
   });
 }
 
 /** The equalizer of a track. Switching off the effects does not affect it. */
-export function equalizerChain({ id, eq }: Track, place: Omit<ChainContext, 'prefix'>): ChainEntry[] {
+export function equalizerChain({ id, eq }: Track, context: Omit<ChainContext, 'prefix'>): ChainEntry[] {
   if (!eq.on) return [];
   const prefix = `eq:${id}`;
-  return cacheChain(eq, { ...place, prefix }, () => {
+  return cacheChain(eq, { ...context, prefix }, () => {
     const slot = { id: 'eq', effect: 'parametricEq', values: eq.values, enabled: true };
-    return slotsToGraphFx([slot], { prefix, channels: place.channels, doc: { sampleRate: place.rate } });
+    return slotsToGraphFx([slot], { prefix, channels: context.channels, doc: { sampleRate: context.rate } });
   });
 }
 
@@ -39,10 +39,10 @@ export function equalizerChain({ id, eq }: Track, place: Omit<ChainContext, 'pre
  * The effects of a track with their input and output gains and the dry/wet mix. Without effects, these have no
  * influence.
  */
-export function trackChainEntries(track: Track, place: Omit<ChainContext, 'prefix'>): ChainHost {
+export function trackChainEntries(track: Track, context: Omit<ChainContext, 'prefix'>): ChainHost {
   const { fx: slots, fxPower, fxIn, fxOut } = track;
   const prefix = `trk:${track.id}`;
-  const effects = fxPower ? slotChain(slots, { ...place, prefix }) : [];
+  const effects = fxPower ? slotChain(slots, { ...context, prefix }) : [];
   if (effects.length === 0) return { fx: [] };
   const wet = fxIn === 0 ? effects : [gainFx(`${prefix}:in`, fxIn), ...effects];
   const fx = fxOut === 0 ? wet : [...wet, gainFx(`${prefix}:out`, fxOut)];
@@ -66,9 +66,9 @@ function cacheChain(
   { prefix, rate, channels }: ChainContext,
   make: () => ChainEntry[],
 ): ChainEntry[] {
-  const byPlace = chainsOf(owner);
+  const chains = chainsOf(owner);
   const key = `${prefix} ${rate} ${channels} ${chainCacheKey()}`;
-  let chain = byPlace.get(key);
-  if (!chain) byPlace.set(key, (chain = make()));
+  let chain = chains.get(key);
+  if (!chain) chains.set(key, (chain = make()));
   return chain;
 }

@@ -21,13 +21,14 @@ export function shareChains(clips: MixClip[], rate: number): MixClip[] {
   for (const clip of clips.toSorted((a, b) => a.start - b.start)) {
     const { id, fx, source, start, offset, length } = clip;
     if (!fx) continue;
-    const place = (frame: number, from: number) => [frame, from, source, chainFingerprint(fx)].join(' ');
-    const continuedChain = ends.get(place(start, offset));
+    const positionKey = (frame: number, from: number) =>
+      [frame, from, source, chainFingerprint(fx)].join(' ');
+    const continuedChain = ends.get(positionKey(start, offset));
     const chain = continuedChain ?? (names.has(id) ? `${id} ${start}` : id);
     names.add(chain);
-    ends.set(place(start + length, offset + length), chain);
+    ends.set(positionKey(start + length, offset + length), chain);
     // The next pass of a loop starts at the beginning of the source, which has no audio for a pre-roll.
-    ends.set(place(start + length, 0), chain);
+    ends.set(positionKey(start + length, 0), chain);
     const preRoll = continuedChain === undefined ? Math.min(offset, preRollOf(fx, rate)) : 0;
     shared.set(clip, preRoll > 0 ? { ...clip, chain, preRoll } : { ...clip, chain });
   }

@@ -254,10 +254,10 @@ function crossfadeAdjacentClips(
 function extendSound({ clips, starts, latestEnds }: ContinuousSound, from: number, to: number): PlayedSpan[] {
   const [first, last] = [Math.min(from, to), Math.max(from, to)];
   const endIndex = lowerBound(starts, last);
-  let begin = endIndex;
-  while (begin > 0 && latestEnds[begin - 1] > first) begin--;
+  let startIndex = endIndex;
+  while (startIndex > 0 && latestEnds[startIndex - 1] > first) startIndex--;
   const near = clips
-    .slice(begin, endIndex)
+    .slice(startIndex, endIndex)
     .map(({ clip }) => clip)
     .filter((clip) => clipEnd(clip) > first);
   const spans: PlayedSpan[] = [];

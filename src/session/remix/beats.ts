@@ -49,12 +49,12 @@ export function findBeats(envelope: Float32Array, period: number): number[] {
  * off-beats are louder for a while, and these can't.
  */
 function constantTempoBeats(onsets: Float32Array, estimate: number): number[] {
-  const reach = clickTolerance * estimate;
+  const maxDeviation = clickTolerance * estimate;
   // One step of the period moves the last beat by a quarter of a beat.
-  const step = Math.min(estimate ** 2 / onsets.length / 4, reach);
+  const step = Math.min(estimate ** 2 / onsets.length / 4, maxDeviation);
   const rough = fitConstantTempo(
     onsets,
-    searchGrid(estimate, reach, step),
+    searchGrid(estimate, maxDeviation, step),
     searchGrid(estimate / 2, estimate / 2, 1),
   );
   const { first, period } = fitConstantTempo(
@@ -80,8 +80,8 @@ function fitConstantTempo(onsets: Float32Array, periods: readonly number[], firs
   return best;
 }
 
-function searchGrid(middle: number, reach: number, step: number): number[] {
-  const steps = Math.floor(reach / step);
+function searchGrid(middle: number, radius: number, step: number): number[] {
+  const steps = Math.floor(radius / step);
   return Array.from({ length: 2 * steps + 1 }, (_, i) => Math.max(0, middle + (i - steps) * step));
 }
 
@@ -158,9 +158,9 @@ function bestPreviousPeriod(
 
 /** Smooths onsets with a Gaussian, so that they match beats slightly beside them. */
 function smoothOnsets(envelope: Float32Array, spread: number): Float32Array {
-  const reach = Math.ceil(3 * spread);
+  const radius = Math.ceil(3 * spread);
   const smooth = new Float32Array(envelope.length);
-  for (let offset = -reach; offset <= reach; offset++) {
+  for (let offset = -radius; offset <= radius; offset++) {
     const weight = Math.exp(-0.5 * (offset / spread) ** 2);
     const end = Math.min(envelope.length, envelope.length - offset);
     for (let i = Math.max(0, -offset); i < end; i++) smooth[i] += weight * envelope[i + offset];

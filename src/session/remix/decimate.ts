@@ -43,9 +43,9 @@ function filterAt(input: Float32Array, start: number, filter: Float64Array): num
 
 /** A windowed-sinc low-pass with a Hann window and a gain of 1 at 0 Hz. */
 function makeLowpass(factor: number): Float64Array {
-  const reach = zeroCrossings * factor;
-  const filter = Float64Array.from({ length: 2 * reach - 1 }, (_, i) => {
-    const x = (i + 1 - reach) / factor;
+  const halfLength = zeroCrossings * factor;
+  const filter = Float64Array.from({ length: 2 * halfLength - 1 }, (_, i) => {
+    const x = (i + 1 - halfLength) / factor;
     const sinc = x === 0 ? 1 : Math.sin(Math.PI * x) / (Math.PI * x);
     return sinc * (0.5 + 0.5 * Math.cos((Math.PI * x) / zeroCrossings));
   });

@@ -44,9 +44,9 @@ export function remixSourceKey(sourceId: string, segments: RemixSegments, xfade:
 export function remixKeyHash(numbers: readonly number[]): string {
   let hash = 2166136261;
   for (const number of numbers) {
-    const whole = Math.round(number) >>> 0;
+    const integer = Math.round(number) >>> 0;
     for (let shift = 0; shift < 32; shift += 8) {
-      hash = Math.imul(hash ^ ((whole >>> shift) & 255), 16777619) >>> 0;
+      hash = Math.imul(hash ^ ((integer >>> shift) & 255), 16777619) >>> 0;
     }
   }
   return hash.toString(36);
