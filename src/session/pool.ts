@@ -104,7 +104,7 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { ...file, offline: false, stored: { channels: null } });
   }
 
-  /** Links a source to the file that was opened from it. */
+  /** Links a source to an open file that has the same audio. */
   linkToFile(id: string, { id: docId, state: stateRef, sampleRate }: AudioDocument): void {
     this.#updateSource(id, { docId, stateRef, sampleRate });
   }
