@@ -67,7 +67,7 @@ export class Quantizer {
     let seed = this.#seed;
     for (let i = 0, at = offset; i < count; i++, at += stride) {
       const value = input[i] * scale || 0;
-      // The same as `Math.round`, but four times as fast.
+      // Equals `Math.round`, but is four times as fast.
       let rounded = Math.floor(value + 0.5);
       // Samples that already have this bit depth stay unchanged, and reset the errors. Of finer samples, one in a few
       // hundred is an integer by chance: resetting the errors there would defeat the noise shaping.
@@ -77,6 +77,7 @@ export class Quantizer {
       ) {
         first = second = third = fourth = fifth = 0;
       } else if (dithered) {
+        // The difference of two uniform random numbers (xorshift) has a triangular distribution (TPDF).
         seed ^= seed << 13;
         seed ^= seed >>> 17;
         seed ^= seed << 5;

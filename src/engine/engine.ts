@@ -235,7 +235,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     void this.#reportMissingOutput();
   }
 
-  /** Tells the user once when there is no output. */
+  /** Notifies the user once that there is no output. */
   async #reportMissingOutput(): Promise<void> {
     const isSilent = await this.#output.lacksDevice();
     if (isSilent && !this.#hasReportedMissingOutput)

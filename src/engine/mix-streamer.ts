@@ -71,7 +71,7 @@ export class MixStreamer {
     this.#sourceStreamer.stream(tracks, this.#sources, windows);
   }
 
-  /** Takes back the arrays of dropped audio, for reuse. */
+  /** Returns the arrays of dropped audio to the pool. */
   reuse(channels: SourceChunk['channels']): void {
     this.#sourceStreamer.reuse(channels);
   }

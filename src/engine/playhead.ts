@@ -14,7 +14,7 @@ export class Playhead {
   last: TimedPosition = { frame: 0, time: 0 };
   /** Counts the commands that move it. Reports with an earlier count are outdated. */
   run = 0;
-  /** The frame at which playback began. Nothing before it is heard. */
+  /** The frame at which playback began. Nothing before it is audible. */
   #origin = 0;
   /** Whether playback has looped or skipped since then. */
   #jumped = false;

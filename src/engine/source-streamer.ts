@@ -74,7 +74,7 @@ export class SourceStreamer {
     }
   }
 
-  /** Takes back the arrays of a dropped chunk. */
+  /** Returns the arrays of a dropped chunk to the pool. */
   reuse(channels: SourceChunk['channels']): void {
     const isFullLength = channels.length > 0 && channels.every(({ length }) => length === sourceChunkFrames);
     if (isFullLength && this.#pool.length < maxPooledChunks) this.#pool.push(channels);

@@ -41,7 +41,7 @@ export async function decodeFile(file: Blob, name = '', controls: DecodeControls
   return decodeCompressed(file, name, controls);
 }
 
-/** The same, with plain arrays. */
+/** Decodes any audio file to plain arrays. */
 export async function decodeAudioFile(
   file: ArrayBuffer,
   name = '',

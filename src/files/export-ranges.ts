@@ -33,7 +33,7 @@ import { settledState } from './settled-state';
 interface RangeFile {
   readonly name: string;
   readonly range: Marker;
-  /** Its position among all ranges, from 1. */
+  /** The number of the range among all ranges, from 1. */
   readonly number: number;
 }
 

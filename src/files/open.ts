@@ -216,7 +216,7 @@ const flawTexts: Readonly<Record<FileFlaw, string>> = {
   'trailing data': 'holds more than its header tells. File > Import > Raw Data may open the rest.',
 };
 
-/** The same problems in notices about several files. */
+/** The text of each flaw in a notice about several files. */
 const groupFlawTexts: Readonly<Record<FileFlaw, string>> = {
   damaged: 'are damaged or incomplete. What could not be read is silent',
   incomplete: 'are damaged or incomplete. What could not be read is silent',

@@ -25,7 +25,7 @@ export async function detachOutdated(app: App, path: string): Promise<void> {
   for (const document of openAudioDocuments(app)) {
     const { source } = document;
     const isOlder = source.path === path && (await hasNewerFile(source));
-    // It may have been saved or reloaded meanwhile.
+    // The document may have been saved or reloaded meanwhile.
     if (isOlder && !document.saving && document.source === source) detachFromFile(app, document);
   }
 }

@@ -36,7 +36,7 @@ export async function signInToCloud(): Promise<boolean> {
   return isCloudSignedIn();
 }
 
-/** The same, but returns false instead of throwing. */
+/** Signs the user in if needed. Returns whether that worked, and never throws. */
 export async function ensureSignedIn(): Promise<boolean> {
   return isCloudSignedIn() || signInToCloud().catch(() => false);
 }

@@ -103,6 +103,6 @@ function abort(transaction: IDBTransaction): void {
   try {
     transaction.abort();
   } catch {
-    // It had already ended.
+    // The transaction had already ended.
   }
 }

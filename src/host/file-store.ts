@@ -18,7 +18,7 @@ interface FileRow {
   created: number | string;
   modified: number | string;
   data?: Blob;
-  /** The name of the staged data, in place of `data`. */
+  /** The name of the staged data. Rows of earlier versions have `data` instead. */
   staged?: string;
 }
 

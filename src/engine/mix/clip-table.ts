@@ -131,7 +131,7 @@ export class ClipReader {
     return this.#sources[this.#rows[this.#at + 3]];
   }
 
-  /** The source frame heard at `start`. */
+  /** The source frame that plays at `start`. */
   get offset(): number {
     return this.#rows[this.#at + 4];
   }

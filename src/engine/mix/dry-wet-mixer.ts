@@ -26,7 +26,7 @@ export class DryWetMixer {
     this.#path = new DryPath(channels, blockFrames);
   }
 
-  /** Whether only the wet signal is heard. */
+  /** Whether only the wet signal is audible. */
   get isWet(): boolean {
     return !this.#recordsDry;
   }

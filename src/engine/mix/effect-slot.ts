@@ -21,7 +21,7 @@ export class EffectSlot {
   #route: ChannelRoute | undefined;
   readonly #channels: number;
   readonly #dry: DryPath;
-  /** Whether the dry path and the effect are processed at present. Each is skipped while it can't be heard. */
+  /** Whether the dry path and the effect are processed at present. Each is skipped while it is inaudible. */
   #recordsDry = true;
   #isProcessing = true;
   /** Fades in the input of an effect that starts. A delay would repeat an abrupt beginning as a click. */
@@ -50,7 +50,7 @@ export class EffectSlot {
     return this.#presence.target === 0 && this.#presence.isConstantAt(0);
   }
 
-  /** Whether only the effect is heard, without any ramp or routing. */
+  /** Whether the output is that of the effect alone, without any ramp or routing. */
   get isSteady(): boolean {
     return (
       this.#wet.isConstantAt(1) &&

@@ -23,7 +23,7 @@ export interface MixGraph {
 /** An effect chain with its dry/wet mix. */
 export interface ChainHost {
   fx?: ChainEntry[];
-  /** The wet gain, 0 to 1. Absent: only the output of the chain is heard. */
+  /** The wet gain, 0 to 1. Absent: only the output of the chain is audible. */
   fxMix?: number;
   /** The number of effects in the wet path, from the first one on. The others process the dry/wet mix. */
   fxWet?: number;
@@ -39,7 +39,7 @@ export interface MixTrack extends ChainHost {
   solo?: boolean;
   /** Stays audible while other tracks are soloed, as the metronome does. */
   soloSafe?: boolean;
-  /** Also mixes what other tracks route or send to it. */
+  /** Whether the track is a bus, which also mixes the outputs and sends of other tracks. */
   bus?: boolean;
   mono?: boolean;
   invert?: boolean;
@@ -68,7 +68,7 @@ export interface MixClip {
    */
   channels: number;
   start: number;
-  /** The source frame heard at `start`. */
+  /** The source frame that plays at `start`. */
   offset: number;
   length: number;
   gain: number;

@@ -79,7 +79,7 @@ export class Mixer {
       const mixer = this.#tracks.get(track.id);
       return mixer && (isRerouted || mixer.track !== track) ? [{ track, mixer }] : [];
     });
-    // A new track is heard once its output is valid. Tracks that it replaces stay until then.
+    // A new track becomes audible once its output is valid. Tracks that it replaces stay until then.
     let wait = 0;
     for (const { track, mixer } of changed) {
       const framesUntilValid = mixer.set(track, rampFrames);

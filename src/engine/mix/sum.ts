@@ -11,7 +11,10 @@ export function makeBuffers(channels: number): readonly Float64Array[] {
 export class Sum {
   /** Whether any signal was added in this block. */
   hasInput = false;
-  /** Its index in the order of mixing. Signals from later tracks are lost: its block has been processed by then. */
+  /**
+   * The index of the bus in the order of mixing. Signals from later tracks are lost: its block has been processed by
+   * then.
+   */
   order = 0;
   /** The latency of its slowest input, and that of all inputs after latency compensation, in frames. */
   minLatency = 0;

@@ -238,7 +238,7 @@ export class TrackMixer {
     return this.channels === 6 ? new SurroundEffects(effects) : new EffectChain(effects, 2);
   }
 
-  /** Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is never heard. */
+  /** Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is inaudible. */
   #needsCompensation({ isConnected, connection }: TrackOutput): boolean {
     return isConnected && connection.to.order > this.input.order;
   }

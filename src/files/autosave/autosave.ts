@@ -378,7 +378,10 @@ function containsOnlyTake({ channels, sampleRate }: RecordedTake, { length, stat
   return isWhole && isPlain && [...blocksOf(state.channels)].every((block) => blocks.has(block));
 }
 
-/** A page can't know whether a download has succeeded, so downloaded documents are treated as unsaved. */
+/**
+ * Whether a document needs a copy. Browsers don't report whether a download has succeeded, so downloaded documents are
+ * treated as unsaved.
+ */
 function needsCopy({ dirty, source }: AppDocument): boolean {
   return dirty || source.type === 'download';
 }

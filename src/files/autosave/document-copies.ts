@@ -101,7 +101,8 @@ export class DocumentCopies {
     const { state: copied, pending, originState, origins = [] } = this.#copies.get(id) ?? {};
     const isPending = pending?.state === state;
     const since = copied === state ? 0 : isPending ? pending.since : undefined;
-    // Otherwise, the start of the take would be recovered in place of the part that the document contains.
+    // Without a whole state in the origins, the start of the take would be recovered instead of the part in the
+    // document.
     const whole = originState ? [...origins] : [];
     return { key: this.#keyFor(id), since, origins: whole, isInOrigins: originState === state };
   }

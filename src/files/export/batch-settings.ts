@@ -18,7 +18,7 @@ export interface BatchExportSettings {
   readonly location: 'ombrix' | 'download';
   /** A folder in the storage. Null: the program's own folder. */
   readonly dir: string | null;
-  /** What to do if the folder contains a file with the same name. */
+  /** The action for a file whose name already exists in the folder. */
   readonly collision: 'rename' | 'overwrite';
   /** The id of the favorite that Batch Process applies. Empty: none. */
   readonly favorite: string;

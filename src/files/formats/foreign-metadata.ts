@@ -34,8 +34,8 @@ export interface ForeignMetadata {
   readonly id: string;
   readonly body: Uint8Array<ArrayBuffer>;
   /**
-   * What must not have changed for it to remain valid: the duration, if it contains times; also the sample rate, if it
-   * contains positions in frames; and all markers, if it refers to them by number.
+   * The condition under which the metadata stays valid. "same duration": it contains times. "same length": it contains
+   * positions in frames, so the sample rate has to stay, too. "same markers": it refers to markers by number.
    */
   readonly validFor?: 'same duration' | 'same length' | 'same markers';
   /** For an additional value of a field: the first value. Only kept while that is unchanged. */

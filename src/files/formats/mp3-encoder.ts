@@ -57,11 +57,11 @@ export class Mp3Encoder {
 
   /** Returns the input buffer of each channel for the next frames. */
   input(frames: number): Float32Array<ArrayBuffer>[] {
-    const places = this.#exports.enc_get_pcm(this.#encoder, frames);
+    const pointers = this.#exports.enc_get_pcm(this.#encoder, frames);
     const buffer = this.#exports.memory.buffer as ArrayBuffer;
     return Array.from(
-      new Uint32Array(buffer, places, this.#channels),
-      (place) => new Float32Array(buffer, place, frames),
+      new Uint32Array(buffer, pointers, this.#channels),
+      (pointer) => new Float32Array(buffer, pointer, frames),
     );
   }
 

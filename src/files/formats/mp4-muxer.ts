@@ -54,12 +54,12 @@ export class Mp4AudioMuxer {
 
 const identityMatrix = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
 
-function fields(): ByteWriter {
+function createWriter(): ByteWriter {
   return new ByteWriter('big-endian');
 }
 
 function words(values: readonly number[]): Uint8Array<ArrayBuffer> {
-  const body = fields();
+  const body = createWriter();
   for (const value of values) body.u32(value);
   return body.finish();
 }
@@ -70,14 +70,14 @@ function buildMovie(
   firstPacketAt: number,
 ): Uint8Array<ArrayBuffer> {
   const { sampleRate, frames, priming = 0, meta = {} } = track;
-  const movieHeader = fields()
+  const movieHeader = createWriter()
     .bytes(words([0, 0, sampleRate, frames, 0x10000]))
     .u16(0x100)
     .zeros(10)
     .bytes(words(identityMatrix))
     .zeros(24)
     .u32(2);
-  const trackHeader = fields()
+  const trackHeader = createWriter()
     .bytes(words([0, 0, 1, 0, frames]))
     .zeros(12)
     .u16(0x100)
@@ -104,11 +104,11 @@ function buildMedia(
 ): Uint8Array<ArrayBuffer> {
   const count = packetSizes.length;
   const undetermined = 0x55c4;
-  const header = fields()
+  const header = createWriter()
     .bytes(words([0, 0, track.sampleRate, count * aacPacketFrames]))
     .u16(undetermined)
     .u16(0);
-  const handler = fields().u32(0).name('soun').zeros(12).name('SoundHandler\0');
+  const handler = createWriter().u32(0).name('soun').zeros(12).name('SoundHandler\0');
   const largestPacket = packetSizes.reduce((largest, size) => Math.max(largest, size), 0);
   return buildBox(
     'mdia',
@@ -132,7 +132,7 @@ function buildMedia(
 
 function buildSampleEntry(track: AacTrack, largestPacket: number): Uint8Array<ArrayBuffer> {
   const { sampleRate, channels } = track;
-  const entry = fields()
+  const entry = createWriter()
     .zeros(6)
     .u16(1)
     .zeros(8)
@@ -153,13 +153,13 @@ function buildStreamDescriptor(track: AacTrack, largestPacket: number): Uint8Arr
   const config = track.config ?? audioSpecificConfig(sampleRate, channels);
   const mpeg4Audio = 0x40;
   const audioStream = 0x15;
-  const decoder = fields()
+  const decoder = createWriter()
     .bytes([mpeg4Audio, audioStream])
     .bytes([largestPacket >> 16, largestPacket >> 8, largestPacket])
     .u32(bitrate)
     .u32(bitrate)
     .bytes(buildDescriptor(5, config));
-  const stream = fields()
+  const stream = createWriter()
     .u16(1)
     .u8(0)
     .bytes(buildDescriptor(4, decoder.finish()))
@@ -169,5 +169,5 @@ function buildStreamDescriptor(track: AacTrack, largestPacket: number): Uint8Arr
 
 function buildDescriptor(tag: number, body: Uint8Array): Uint8Array<ArrayBuffer> {
   const size = [21, 14, 7, 0].map((shift) => ((body.length >> shift) & 0x7f) | (shift > 0 ? 0x80 : 0));
-  return fields().u8(tag).bytes(size).bytes(body).finish();
+  return createWriter().u8(tag).bytes(size).bytes(body).finish();
 }

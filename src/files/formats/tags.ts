@@ -30,7 +30,7 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
     if (start === 'OggS') return readForeignComments(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readForeignAtoms(bytes);
   } catch {
-    // As above.
+    // The tag is truncated.
   }
   return [];
 }
