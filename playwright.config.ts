@@ -4,7 +4,7 @@ import { chromiumFlags, findChromium } from './scripts/tools.js';
 export default defineConfig({
   testDir: 'tests/journeys',
   fullyParallel: true,
-  // Generous, so that a busy machine fails nothing that works.
+  // In milliseconds. Long, since tests are slow on a busy machine.
   timeout: 60_000,
   expect: { timeout: 20_000 },
   retries: process.env.CI ? 2 : 0,
@@ -15,7 +15,7 @@ export default defineConfig({
     viewport: { width: 1440, height: 900 },
     launchOptions: { executablePath: findChromium(), args: chromiumFlags },
   },
-  // It takes the next free port and says which, so that other checkouts and an `npm start` can run beside it.
+  // Vite uses the next free port and prints it, so that other checkouts and an `npm start` can run at the same time.
   webServer: {
     command: 'npx vite preview --port 4180 --bypass-lock',
     env: { FORCE_COLOR: '' },

@@ -6,18 +6,18 @@ import { preloadScripts } from './scripts/preload-scripts.js';
 export default defineConfig({
   base: './',
   worker: { format: 'es' },
-  // Only workers import them, so the development server would find them late and load the page anew.
+  // Only workers import these. The development server would discover them late, and reload the page.
   optimizeDeps: {
     include: ['@wasm-audio-decoders/ogg-vorbis', 'mediabunny', 'mpg123-decoder', 'opus-decoder'],
   },
   plugins: [pageScripts(), preloadScripts(), notices()],
   build: {
     target: 'es2023',
-    // The page's first script: some 260 KB compressed. What new windows don't show is imported on demand.
+    // The initial script, about 260 KB compressed. Everything that new windows don't show is lazily loaded.
     chunkSizeWarningLimit: 765,
     // A worklet or the DSP module inside a data: address could not be loaded by the audio thread.
     assetsInlineLimit: 0,
-    // The styles of dialogs come with the page, as their scripts do.
+    // A single style sheet. Otherwise, those of lazily loaded dialogs could be missing while the server is offline.
     cssCodeSplit: false,
   },
 });

@@ -2,17 +2,20 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { chromiumFlags, findChromium } from './scripts/tools.js';
 
-/** Generous, so that a busy machine fails nothing that works. */
+/** In milliseconds. Long, since tests are slow on a busy machine. */
 const testTimeout = 90_000;
 
-/** Tests of real sound, storage and GPUs may lose a race where others share the machine. Developers see each loss. */
+/**
+ * Tests with real audio, storage and GPUs can fail on a busy machine. Only CI retries them, so that developers see
+ * every failure.
+ */
 const retry = process.env.CI ? 2 : 0;
 
 export default defineConfig({
   test: {
     projects: [
       {
-        // Pure code: *.test.ts beside what it tests.
+        // Pure code: *.test.ts beside the tested file.
         extends: './vite.config.ts',
         test: {
           name: 'node',
@@ -23,7 +26,7 @@ export default defineConfig({
         },
       },
       {
-        // What touches the page, storage, sound or GPU: *.browser.test.ts.
+        // Code that uses the page, storage, audio or the GPU: *.browser.test.ts.
         extends: './vite.config.ts',
         test: {
           name: 'browser',
@@ -35,7 +38,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            // A desktop window. What is made for another size sets that itself.
+            // A desktop window. Tests for other sizes set their own.
             viewport: { width: 1440, height: 900 },
             provider: playwright({ launchOptions: { executablePath: findChromium(), args: chromiumFlags } }),
             instances: [{ browser: 'chromium' }],

@@ -21,7 +21,7 @@ export function bestOf(rounds: number, action: () => unknown): number {
   return best;
 }
 
-/** The same for asynchronous actions, which run one after the other. */
+/** Returns the shortest time of several asynchronous runs in milliseconds. They run one after the other. */
 export async function bestOfAsync(rounds: number, action: () => Promise<unknown>): Promise<number> {
   let best = Number.POSITIVE_INFINITY;
   for (let round = 0; round < rounds; round++) {

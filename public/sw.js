@@ -1,5 +1,5 @@
-// Older versions left a worker at this address that answered with their own files. This one takes its place,
-// clears those files away, and is gone.
+// Replaces the service worker of earlier versions, which served their files from a cache. Deletes all caches,
+// unregisters itself, and reloads the open windows.
 
 self.addEventListener('install', () => self.skipWaiting());
 

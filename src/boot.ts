@@ -22,7 +22,7 @@ import { registerTimeline } from './timeline/registration';
 import { registerEditor } from './waveform/registration';
 import { registerSpectral } from './waveform/spectral/registration';
 
-/** Features attach themselves in this order; a later command of the same id replaces the earlier one. */
+/** All features, in the order of registration. A later command replaces an earlier one with the same id. */
 export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerCore,
   registerTimeline,
@@ -42,21 +42,21 @@ export const bootRegistrations: readonly ((app: App) => void)[] = [
   registerSettings,
 ];
 
-/** Features that new windows show nothing of. Their scripts come once the window stands. */
-const lateRegistrations = [
+/** Features that a new window doesn't show. They are imported after the window is mounted. */
+const deferredRegistrations = [
   async () => (await import('./multitrack/control-surface/registration')).registerControlSurface,
 ];
 
-/** The commands that the host of a packaged app may ask for, such as its notification's Stop button. */
+/** The commands that the host of a packaged app may run, such as the Stop button of its notification. */
 const hostCommands: readonly unknown[] = ['file.open', 'file.save', 'transport.stop'];
 
-/** Makes the App, lets every feature attach, mounts the window, and then listens to the outside. */
+/** Creates the App, registers all features, mounts the window, and listens to events of the host. */
 export function boot(): void {
   const app = new App(new AudioEngine());
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
-  for (const load of lateRegistrations) void load().then((register) => register(app));
-  // No news: it is neither read out nor laid over a phone's window.
+  for (const load of deferredRegistrations) void load().then((register) => register(app));
+  // Set without an event, so that it is neither announced nor shown as a notice.
   app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
   app.on('status', (text, temporary) => text && !temporary && announce(text));
   void offerRecovery(app);
@@ -68,18 +68,20 @@ export function boot(): void {
   });
 }
 
-/** Browsers open their file chooser only for who has just pressed something in the page, and else say nothing. */
+/**
+ * Browsers only open a file chooser right after a user action in the page, and ignore other requests without an error.
+ */
 async function mayChooseFiles(): Promise<boolean> {
   if (navigator.userActivation.isActive) return true;
   return confirmDialog({ title: 'Open', message: 'Choose the files to open.', confirm: 'Choose...' });
 }
 
-/** A worker of an older version would go on answering with that version's files. */
+/** Unregisters service workers of earlier versions, which would still serve the files of those versions. */
 async function removeServiceWorkers(): Promise<void> {
   try {
     const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
     await Promise.all(registrations.map((registration) => registration.unregister()));
   } catch {
-    // Where the browser does not let the page ask, there is none of ours either.
+    // If the browser denies access to service workers, the page has none.
   }
 }

@@ -30,7 +30,7 @@ export interface MixSpeed {
   /** Milliseconds for a block of 64 stereo tracks with volume and pan automation, for both pan laws. */
   balance: number;
   equalPower: number;
-  /** The same with an effect on each track, and with four. */
+  /** Milliseconds for a block with an effect on each track, and with four. */
   oneEffect: number;
   fourEffects: number;
 }

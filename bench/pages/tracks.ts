@@ -22,7 +22,7 @@ export interface Dropouts {
 
 export interface TracksSpeed {
   alone: Dropouts;
-  /** The same while a fader moves. */
+  /** Dropouts while a fader moves. */
   moving: Dropouts;
 }
 

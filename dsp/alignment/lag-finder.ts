@@ -16,7 +16,7 @@ const minAgreement: f32 = 0.5;
 const advantage: f32 = 1.5;
 /** The minimum gain in agreement over no lag at all. An eighth of a sample reaches that. */
 const minAgreementGain: f32 = 0.03;
-/** The same gain, relative to what unrelated channels reach by chance. */
+/** The minimum gain in agreement, as a multiple of that which unrelated channels reach by chance. */
 const chanceMargin: f32 = 7;
 
 /**

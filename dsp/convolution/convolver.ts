@@ -23,7 +23,7 @@ export const convolverLatency: i32 = 2 * stepFrames;
 export class Convolver {
   private partitions: StaticArray<PartitionSize>;
   private left: History = new History(2 * maxPartitionFrames, stepFrames);
-  /** Its blocks begin half a block later than those of the left channel, which spreads the load. */
+  /** Blocks of the right channel begin half a block later than those of the left one, which spreads the load. */
   private right: History = new History(2 * maxPartitionFrames + maxPartitionFrames / 2, stepFrames);
   /** Frames since the last block of the largest size. */
   private time: i32 = 0;

@@ -13,7 +13,7 @@ const maxPower = f32x4.splat(1e12);
 export abstract class NoiseEffect extends SpectralEffect {
   /** The power of each bin in the current frame of one channel. 1: a sine at full scale. */
   protected powers: usize;
-  /** The same in dB. */
+  /** The level of each bin in the current frame of one channel, in dB. */
   protected levels: usize;
   /** The power of the noise in each bin of that frame. */
   protected noise: usize;

@@ -37,7 +37,7 @@ export class BitReader {
     return value;
   }
 
-  /** The same in two's complement. */
+  /** Reads a signed number of up to 32 bits in two's complement. */
   readSigned(width: i32): i32 {
     return width == 0 ? 0 : <i32>(this.read(width) << (32 - width)) >> (32 - width);
   }

@@ -13,7 +13,7 @@ const maxShortParameter: i32 = 14;
  * block, and 2n and 2n + 1 are the halves of n.
  */
 export class Residual {
-  /** One value a frame. Those of the predictor's warm-up are not coded. */
+  /** The prediction error of each frame. Those of the predictor's warm-up are not coded. */
   readonly numbers: usize;
   private sums: StaticArray<u64>;
   private parameters: StaticArray<i32>;

@@ -27,7 +27,7 @@ export const bessel = 2;
 
 /** The poles of an analog low-pass prototype with its edge at 1 rad/s. */
 export class AnalogPrototype {
-  /** One pole of a pair, or the single one that an odd order has last. */
+  /** The selected pole: one of a conjugate pair, or the single one of an odd order. */
   re: f64 = 0;
   im: f64 = 0;
   private family: i32 = butterworth;

@@ -43,7 +43,7 @@ export class Lfo {
     }
   }
 
-  /** The same for a triangle wave. */
+  /** Writes the next 32 frames of a triangle wave. Its phase offset, in cycles, goes from `offset` to `endOffset`. */
   writeTriangle(row: usize, offset: f64 = 0, endOffset: f64 = offset): void {
     let phase = this.phase + offset;
     phase -= Math.floor(phase);

@@ -97,8 +97,8 @@ export class Section {
   }
 
   /**
-   * The same with another section in series. If both are steady, they are computed in one interleaved loop, which
-   * hides their latency.
+   * Filters a row with this section and another one in series. If both are steady, they are computed in one interleaved
+   * loop, which hides their latency.
    */
   filterWith(next: Section, row: usize, frames: i32): void {
     if (this.ramping || next.ramping) {

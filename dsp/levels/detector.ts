@@ -32,7 +32,7 @@ const levelRows: usize = memory.data(4 * 4 * maxLevelFrames, 16);
 export class Detector {
   /** The levels of the last block, with the short hold time. */
   readonly levels: usize;
-  /** The same with the longer one, steady for steady tones. */
+  /** The levels of the last block, with the long hold time. They are steady for steady tones. */
   readonly heldLevels: usize;
   private peak: SlidingMinimum;
   private hold: SlidingMinimum;

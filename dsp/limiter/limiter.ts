@@ -44,7 +44,7 @@ export class Limiter {
   private delays: StaticArray<History>;
   /** The address of each channel's latest samples. */
   private latest: StaticArray<usize>;
-  /** One for each channel, of which linked channels use the first. */
+  /** One gain computer for each channel. Linked channels use the first one. */
   private gainComputers: StaticArray<GainComputer>;
   /** The ceiling at each frame, so that delayed samples keep the one that they were measured against. */
   private ceilings: History;

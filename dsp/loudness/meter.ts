@@ -23,7 +23,7 @@ export const silence: f32 = -1000;
 /** Loudness and peaks of a recording, to ITU-R BS.1770-4 and EBU Tech 3341 and 3342. */
 export class LoudnessMeter {
   private peaks: StaticArray<PeakMeter>;
-  /** One for every two channels. */
+  /** Each filters two channels. */
   private filters: StaticArray<KWeighting>;
   /** The energies of the last 3 s, a ring buffer. */
   private recent: StaticArray<f64> = new StaticArray<f64>(shortTermHops);

@@ -50,7 +50,7 @@ export class NoiseClassifier {
   readonly smoothed: usize;
   /** The distance of the sound around each bin from noise. That of noise itself is below 1.15. */
   readonly noiseDistance: usize;
-  /** The same for the lowest bins, with a slow decay. */
+  /** The distance of the lowest bins from noise, with a slow decay. */
   readonly bassNoiseDistance: usize = allocateFloats(bassBins);
   private variances: usize;
   private means: usize;

@@ -39,7 +39,7 @@ export class SpectralGate {
 
   /** The gain of each bin in the last frame. */
   readonly gains: usize;
-  /** The same in dB. */
+  /** The gain of each bin in the last frame, in dB. */
   private reductions: usize;
   /** The estimated powers of the last frame without noise. */
   private signals: usize;

@@ -13,7 +13,9 @@ const maxTaps = 512;
 const minKnown = 16;
 /** The highest ratio of a rebuilt sample to the peak beside the gap. Lower: clicks stay. */
 const maxPeakRatio: f32 = 1.5;
-/** The same for samples that come out higher than what they replace: the crest of a wave may lie within the gap. */
+/**
+ * The highest ratio for samples that become larger than those they replace: the crest of a wave may lie within the gap.
+ */
 const maxRaisedRatio: f32 = 1.05;
 /** The longest gap, in samples. */
 export const maxGap = 512;

@@ -69,7 +69,7 @@ export class GapExtrapolator {
     this.maintainLevel(known, count);
   }
 
-  /** The same for an order of at most `maxOrder`. Returns the peak. */
+  /** Extrapolates with a predictor of an order of at most `maxOrder`. Returns the peak. */
   private extrapolateWith(maxOrder: i32, known: i32, count: i32): f64 {
     const predictor = this.predictor;
     predictor.restart();

@@ -74,7 +74,7 @@ export class LeastSquaresInterpolator {
     return power;
   }
 
-  /** The same as a multiple of the predictor's usual error power. */
+  /** The mean power of these errors, as a multiple of the predictor's usual error power. */
   residualRatio(count: i32, predictor: Predictor): f64 {
     return this.residualEnergy(count, predictor) / (<f64>(count - predictor.taps) * predictor.errorPower);
   }

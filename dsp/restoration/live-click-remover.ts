@@ -25,7 +25,7 @@ const bufferLength: i32 = 1216;
 const learnedSamples: i32 = 1024;
 /** The lookahead: a sample is examined once this many samples after it are known. */
 const lookahead: i32 = 192;
-/** The same as `maxResidualRatio`, for clicks that are rebuilt with their margins. */
+/** The equivalent of `maxResidualRatio` for clicks that are rebuilt with their margins. */
 const maxResidualWithMargins: f64 = 8;
 /** Steps that share a predictor. */
 const stepsPerPredictor: i32 = 8;

@@ -8,7 +8,7 @@ export function dotProduct(a: usize, b: usize, count: i32): f32 {
   return sum;
 }
 
-/** The same for rows whose length is a multiple of four. The second one ends at `end`. */
+/** The dot product of two rows whose length is a multiple of four. The second one ends at `end`. */
 export function dotProductOfFours(a: usize, b: usize, end: usize): f32 {
   let sums = f32x4.splat(0);
   for (; b < end; a += 16, b += 16) sums = f32x4.add(sums, f32x4.mul(v128.load(a), v128.load(b)));

@@ -47,7 +47,7 @@ export class StretchEngine extends TimePitchEngine {
   private highestPitch: f64;
   private isStretchOnly: bool;
   private formantPreserver: FormantPreserver | null = null;
-  /** One for all channels, or one for each. */
+  /** One stretcher for all channels, or one for each. */
   private stretchers: StaticArray<Stretcher> = new StaticArray<Stretcher>(0);
 
   constructor(

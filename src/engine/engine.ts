@@ -72,7 +72,7 @@ export interface EngineEvents {
   notice: [message: string];
   /** A recording begins. Its first frame was captured at this second of the audio clock. */
   'record-begin': [time: number];
-  /** One array a recorded channel. Without times, the input runs by the audio clock. */
+  /** The recorded samples of each channel. Without times, the input runs by the audio clock. */
   'record-data': [channels: Float32Array[], times?: InputTimes];
   /** The recording has ended, and all of its data was emitted. */
   'record-end': [];

@@ -49,7 +49,7 @@ export function clipChannels(
   );
 }
 
-/** The same as an array of samples for each channel. */
+/** The samples of a clip for each channel, without its gain, fades and effects. Null like `clipChannels`. */
 export function clipSourceSamples(session: SessionDocument, clip: Clip): Float32Array<ArrayBuffer>[] | null {
   return clipChannels(session, clip)?.map((channel) => channel.toArray()) ?? null;
 }

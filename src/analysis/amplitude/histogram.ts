@@ -1,6 +1,6 @@
 import type { AmplitudeStats } from './scan';
 
-/** How often each RMS level occurs, in steps of 1 dB. Bin 0 stands for -120 dB. */
+/** The distribution of RMS levels, in steps of 1 dB. Bin 0 stands for -120 dB. */
 export interface RmsHistogram {
   /** The first and the last bin to show. */
   readonly lo: number;

@@ -9,7 +9,7 @@ export interface DiagnosticsProtocol {
     /** The compiled DSP module, with a thread's first request only. */
     module: WebAssembly.Module | null;
   };
-  /** One for each call. */
+  /** The result of each call. */
   result: OpResult<DiagnosticsOp>[];
   /** The samples of a long call, returned for reuse. */
   part: Float32Array<ArrayBuffer>;

@@ -21,7 +21,7 @@ export const diagnosticsOps = {
     return detectClicks(dsp, samples, detection);
   },
 
-  /** The same with a fourth number: the level around the click in dB. */
+  /** Detects clicks like `clicks`, with a fourth number for each: the level around the click in dB. */
   clickLevels(dsp: DspModule, args: Omit<ClickDetectorSettings, 'disc'> & { samples: Samples }): Samples {
     const { samples, k } = args;
     const clicks = diagnosticsOps.clicks(dsp, { ...args, disc: k });

@@ -66,7 +66,7 @@ export const convolutionReverb = defineEffect({
   data,
 });
 
-/** The same kernel. In a 5.1 chain it reverberates all channels. */
+/** Has the same kernel as the Convolution Reverb. In a 5.1 chain, it processes all channels. */
 export const surroundReverb = defineEffect({
   id: 'surroundReverb',
   name: 'Surround Reverb',

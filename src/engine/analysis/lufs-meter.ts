@@ -10,7 +10,7 @@ export interface LoudnessReadings {
   maxShortTerm: number;
 }
 
-/** Peaks are linear, one a channel. */
+/** The peaks of each channel are linear. */
 export interface LoudnessResult extends LoudnessReadings {
   truePeak: number[];
   samplePeak: number[];
@@ -18,7 +18,8 @@ export interface LoudnessResult extends LoudnessReadings {
 
 export interface LufsMeter {
   /**
-   * One array per channel. The last one also feeds missing channels. Returns the energies of the completed 10 ms hops.
+   * Measures the samples of each channel. Missing channels use the last array. Returns the energies of the completed 10
+   * ms hops.
    */
   push(arrays: readonly Float32Array[]): Float32Array<ArrayBuffer>;
   /** Primes the filters with the audio before the part that is measured. */

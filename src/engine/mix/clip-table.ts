@@ -141,7 +141,7 @@ export class ClipReader {
     return this.#rows[this.#at + 5];
   }
 
-  /** Length of the whole clip. */
+  /** The length of the whole clip. */
   get full(): number {
     return this.#rows[this.#at + 6];
   }

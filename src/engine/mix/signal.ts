@@ -39,8 +39,8 @@ export function addSamples(
 }
 
 /**
- * The same for a 64-bit signal. A function of its own, since loops are faster when they only ever get one type of
- * array.
+ * Adds to a 64-bit signal like `addSamples`. A function of its own, since loops are faster when they only ever get one
+ * type of array.
  */
 export function addSignal(
   to: Float64Array,

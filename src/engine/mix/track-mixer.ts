@@ -238,7 +238,9 @@ export class TrackMixer {
     return this.channels === 6 ? new SurroundEffects(effects) : new EffectChain(effects, 2);
   }
 
-  /** Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is inaudible. */
+  /**
+   * Whether a connection needs latency compensation. Feedback to an earlier bus doesn't, since it is always inaudible.
+   */
   #needsCompensation({ isConnected, connection }: TrackOutput): boolean {
     return isConnected && connection.to.order > this.input.order;
   }

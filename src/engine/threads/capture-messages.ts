@@ -20,7 +20,7 @@ export type CaptureReport =
   | { type: 'arrival' }
   /** A recording begins. Its first frame was captured at this second of the audio clock. */
   | { type: 'begin'; time: number }
-  /** One array a channel. Without timestamps, its time follows from `begin`. */
+  /** The recorded samples of each channel. Without timestamps, their time follows from `begin`. */
   | { type: 'data'; channels: Float32Array[]; times?: BlockTimes }
   /** No more data of this recording follows. */
   | { type: 'end' }

@@ -77,7 +77,7 @@ export interface SurfaceDisplay {
     /** In dB. Undefined while the fader is being moved: its motor must not work against the user. */
     readonly volume?: number;
   }[];
-  /** The same for the master. Also undefined without a session. */
+  /** The volume of the master in dB. Undefined while its fader is being moved, and without a session. */
   readonly masterVolume?: number;
   readonly playing: boolean;
   readonly recording: boolean;

@@ -75,7 +75,7 @@ function soundSteps(
   ];
 }
 
-/** The same as slots for a clip or a rack. */
+/** Converts settings to the effect slots of a clip or a rack. */
 export function assistantRackSlots(
   settings: SoundAssistantSettings,
   options?: AssistantStepOptions,
