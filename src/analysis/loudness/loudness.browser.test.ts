@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
+import { createMarker } from '../../core/documents/markers';
 import { measureLoudness } from '../../engine/analysis/measure-loudness';
 import * as download from '../../files/download';
 import { readWav } from '../../files/formats/wav-reader';
@@ -53,7 +54,7 @@ test('limiting keeps length and timing, and holds the peaks below the ceiling', 
   expect(made[rate / 2]).toBeGreaterThan(0.4);
 });
 
-test('a run matches a file to the target, and the next one changes nothing', async () => {
+test('a run matches a file to the target, and markers do not outdate its loudness', async () => {
   const quiet = openAudio(app, [tone(0.1), tone(0.1)]);
   await app.commands.run('fx.matchLoudness');
   await userEvent.click(button('Run'));
@@ -61,8 +62,11 @@ test('a run matches a file to the target, and the next one changes nothing', asy
   await expect.element(page.getByRole('row', { name: /^take.wav/ })).toHaveTextContent('Gain -3.0 dB');
   expect(peakOf(quiet.state.channels[0])).toBeCloseTo(0.0707, 3);
   expect(quiet.history.entries.map(({ label }) => label)).toEqual(['Open', 'Match Loudness']);
+  quiet.record('Add Marker', { ...quiet.state, markers: [createMarker({ start: rate })] });
+  await expect.element(page.getByRole('row', { name: /^take.wav/ })).toHaveTextContent('-23.0 LUFS');
   await userEvent.click(button('Run'));
   await expect.element(page.getByText('Nothing needed to change.')).toBeVisible();
+  expect(quiet.state.markers).toHaveLength(1);
 });
 
 test('a file without a measurable loudness is reported', async () => {

@@ -23,9 +23,11 @@ export interface MatchEntry {
   readonly measured: { readonly loudness: LoudnessMeasurement; readonly state: AudioState } | null;
 }
 
-/** The last measurement, unless the file has changed since. */
+/** The last measurement, unless the audio has changed since. Markers and metadata don't affect the loudness. */
 export function currentLoudness({ doc, measured }: MatchEntry): LoudnessMeasurement | null {
-  return measured?.state === doc.state ? measured.loudness : null;
+  const { channels, sampleRate } = doc.state;
+  const isCurrent = measured?.state.channels === channels && measured.state.sampleRate === sampleRate;
+  return isCurrent ? measured.loudness : null;
 }
 
 /** The list of open files to match. Several are processed at a time. */
@@ -156,9 +158,10 @@ export class MatchList {
   }
 
   async #measure(doc: AudioDocument): Promise<{ loudness: LoudnessMeasurement; state: AudioState }> {
-    const entry = this.entries.find((listed) => listed.doc === doc);
-    if (entry?.measured && currentLoudness(entry)) return entry.measured;
     const { state } = doc;
+    const entry = this.entries.find((listed) => listed.doc === doc);
+    const current = entry && currentLoudness(entry);
+    if (current) return { loudness: current, state };
     this.#update(doc, { measured: null });
     const measured = { loudness: await measureLoudness(state, this.#reporter(doc, 'Scanning')), state };
     this.#update(doc, { measured, status: 'Scanned' });
