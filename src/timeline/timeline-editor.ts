@@ -62,6 +62,8 @@ export abstract class TimelineEditor<Doc extends AnyTimelineDocument, Part exten
     this.surface.addEventListener('keydown', (event) => {
       if (event.target === this.surface) this.handleKey(event);
     });
+    // Clicks on sliders leave the focus where it was: arrow keys would continue to switch the tabs of a panel.
+    this.ruler.el.addEventListener('pointerdown', () => this.focus());
     this.#resizeObserver.observe(this.surface);
     const repaint = () => this.repaint();
     window.addEventListener('themechange', repaint);

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
+import { preventButtonFocus } from '../../core/shell/button-focus';
 import { createChannel, openAudio } from '../commands/test-app';
 import { createEditorOnPage, drag, nextFrames, press, showAudio, touch } from './test-view';
 
@@ -183,6 +184,14 @@ test('a tap on the ruler moves the playhead, and markers have a larger touch tar
   for (const x of [520, 560, 590]) await touch(ruler, 'touchMove', [x, 22]);
   await touch(ruler, 'touchEnd');
   expect(doc.state.markers[0].start).toBe(60_000);
+});
+
+test('after a click on the ruler, keys act on the waveform', async () => {
+  const { view } = await showAudio(app, [half]);
+  preventButtonFocus(view.el);
+  view.surface.blur();
+  await userEvent.click(view.el.querySelector('.time-ruler')!);
+  expect(document.activeElement).toBe(view.surface);
 });
 
 test('dragging in the overview moves or resizes the visible range within the file', async () => {
