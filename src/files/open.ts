@@ -225,7 +225,7 @@ const groupFlawTexts: Readonly<Record<FileFlaw, string>> = {
   'trailing data': 'hold more than their headers tell. File > Import > Raw Data may open the rest',
 };
 
-/** In milliseconds, before the progress dialog appears. It would only flash for a song. */
+/** The delay before the progress dialog appears, in milliseconds. Without it, the dialog would flash for every song. */
 export const openingProgressDelay = 800;
 
 async function openAsAudio(

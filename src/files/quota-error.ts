@@ -34,7 +34,7 @@ type App = { readonly sessionBackup?: Pick<SessionBackup, 'freeQuota'> };
 
 /**
  * Runs work that writes to the storage. If the quota is exceeded, deletes session backups that are no longer needed,
- * and retries. Only a failed write shows that: browsers report free storage that the disk doesn't have.
+ * and retries. Only a failed write reveals a full disk: browsers report more free storage than the disk has.
  */
 export async function retryWithFreedQuota<Result>(
   { sessionBackup }: App,

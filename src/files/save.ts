@@ -209,8 +209,8 @@ async function deliver(
 }
 
 /**
- * Writes a file to the storage. Null: that failed, and the user accepts a download instead. `confirm` asks about a
- * newer version that the user doesn't know.
+ * Writes a file to the storage. Null: that failed, and the user accepts a download instead. `confirm` asks before a
+ * newer version is replaced that the user hasn't opened.
  */
 async function store(
   app: App,

@@ -30,7 +30,7 @@ type EmitPiece = (piece: TimedPiece) => Promise<unknown>;
 
 /**
  * Demuxes an audio track of a compressed file into pieces, which threads decode concurrently. If no thread can decode
- * it, returns what the browser's decoder for whole files needs.
+ * it, returns the properties of the file, which `decodeAudioData` may support.
  */
 export async function readCompressedFile(
   stored: Blob,

@@ -69,7 +69,10 @@ export async function containsNoAudio(file: Blob, track: InputAudioTrack): Promi
   return endsWithEmptyMedia && !(await new EncodedPacketSink(track).getFirstPacket());
 }
 
-/** The maximum padding in seconds. Concatenated streams declare the end of a single one, with more audio after it. */
+/**
+ * The maximum padding in seconds. If more audio follows a declared end, the file consists of concatenated streams, and
+ * the end is that of the first one.
+ */
 const maxPadding = 1;
 
 function dropEarlyEnd({ end, ...length }: DeclaredDuration, last: Packet): DeclaredDuration {

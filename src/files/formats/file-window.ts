@@ -16,13 +16,13 @@ export class FileWindow {
   /** Returns up to `count` bytes from `at`. Null: not buffered, use `read`. */
   peek(at: number, count: number): Uint8Array | null {
     const from = at - this.#start;
-    const isHere = from >= 0 && Math.min(at + count, this.#file.size) <= this.#start + this.#bytes.length;
-    return isHere ? this.#bytes.subarray(from, from + count) : null;
+    const isBuffered = from >= 0 && Math.min(at + count, this.#file.size) <= this.#start + this.#bytes.length;
+    return isBuffered ? this.#bytes.subarray(from, from + count) : null;
   }
 
   async read(at: number, count: number): Promise<Uint8Array> {
-    const here = this.peek(at, count);
-    if (here) return here;
+    const buffered = this.peek(at, count);
+    if (buffered) return buffered;
     this.#start = at;
     this.#bytes = await readBytes(this.#file, at, at + Math.max(count, windowBytes));
     return this.#bytes.subarray(0, count);

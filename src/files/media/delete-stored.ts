@@ -6,8 +6,8 @@ import { reportDeletedFile } from '../replaced-files';
 import { cloudParentPath, ombrixSdk } from '../sdk';
 
 /**
- * Deletes a stored file or folder after the storage has asked the user. A session takes its media along. Resolves to false
- * if nothing was deleted.
+ * Deletes a stored file or folder after the storage has asked the user, and a session together with its media. Resolves
+ * to false if nothing was deleted.
  */
 export async function deleteStored(app: App, path: string): Promise<boolean> {
   const remove = async (others: readonly string[]) => {

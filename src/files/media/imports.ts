@@ -3,7 +3,7 @@ import { importsFolder } from '../../core/storage-place';
 import type { CloudItem } from '../../host/sdk';
 import { isFolderItem, listCloudFolder, ombrixSdk } from '../sdk';
 
-/** Imports are evicted when less than this share of the storage is free. */
+/** Imports are evicted when less than this fraction of the storage is free. */
 const minFreeShare = 0.15;
 
 /** Imports are also evicted when the storage contains more bytes than this, since some browsers report no quota. */
