@@ -200,6 +200,8 @@ export class MediaFolders extends Emitter<MediaFolderEvents> {
   /** Reloads the list of the current folder, and shows the old one meanwhile. */
   async relist(): Promise<void> {
     const { folder: path } = this;
+    // Relisting cancels the loading of a folder, and would not report its errors.
+    if (this.loading) return this.open(path);
     const visit = ++this.#visit;
     const isCurrent = () => visit === this.#visit;
     const items = await this.#list(path).then(sortMediaItems, () => null);

@@ -112,6 +112,18 @@ test('restores the selection after a search and when a folder is opened again', 
   expect(list.selectedFile!.name).toBe('b.wav');
 });
 
+test('a folder that is relisted while it loads reports that it cannot be read', async () => {
+  const folders = new MediaFolders(app);
+  Object.assign(globalThis.ombrix!.fs, { readdir: () => Promise.reject(new Error()) });
+  let relisting: Promise<void> | undefined;
+  folders.on('change', () => {
+    relisting ??= folders.relist();
+  });
+  await folders.open('/me/Other');
+  await relisting;
+  expect([folders.loading, folders.error]).toEqual([false, 'This folder could not be read.']);
+});
+
 test('Space plays and Enter opens the focused row when nothing is selected', async () => {
   const pane = createMediaBrowserPane(app);
   pane.el.style.height = '400px';
