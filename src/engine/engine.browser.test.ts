@@ -74,9 +74,10 @@ test('keeps sending source audio while the timers of a hidden page are throttled
 
 test('plays to the end of its range, and reports that frame', async () => {
   loadFile();
-  await engine.play({ from: 1000.4, to: 6000 });
+  await engine.play({ from: 1000.4, to: 5000 });
   expect(engine.position).toBeGreaterThanOrEqual(1000);
-  expect(engine.position).toBeLessThanOrEqual(6000);
+  expect(engine.position).toBeLessThanOrEqual(5000);
+  engine.setEnd(6000.4);
   const states: string[] = [];
   engine.on('state', (state) => states.push(state));
   expect(await nextEvent('ended')).toEqual([6000]);

@@ -271,7 +271,8 @@ export class AudioEngine extends Emitter<EngineEvents> {
   }
 
   /** Moves the end of playback. If playback is past it, it ends at once. */
-  setEnd(to: number | null): void {
+  setEnd(frame: number | null): void {
+    const to = frame && Math.round(frame);
     this.#changePath({ ...this.#playhead.path, to });
     this.#output.post({ type: 'end', to });
   }
