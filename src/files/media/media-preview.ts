@@ -88,6 +88,8 @@ export class MediaPreview {
         ? URL.createObjectURL(await readLocalFile(this.#folders.roots, item.path))
         : await getCloudReadUrl(item.path);
       if (this.#item === item) await this.#start(source);
+      // Otherwise, another file was selected meanwhile.
+      else URL.revokeObjectURL(source);
     } catch (error) {
       if (this.#item === item && !isCancellation(error)) await this.#playDecoded(item);
     }

@@ -9,6 +9,7 @@ import { evictableImports } from './imports';
 import { listLocalFolder, readLocalStats } from './local-folders';
 import { MediaFolders } from './media-folders';
 import { MediaListing } from './media-listing';
+import { MediaPreview } from './media-preview';
 import { createMediaBrowserPane } from './panel';
 
 const wav = (app: App, seconds: number) => app.files!.encodeWav([new Float32Array(8000 * seconds)], 8000);
@@ -150,6 +151,16 @@ test('Play starts the file that was selected during a pause', async () => {
     await expect.poll(() => pane.el.querySelector('.preview-name')!.textContent).toBe(name);
     await page.getByRole('button', { name: 'Pause Preview' }).click();
   }
+});
+
+test('frees the files of previews that were replaced before they started', async () => {
+  const revoked = vi.spyOn(URL, 'revokeObjectURL');
+  Object.assign(globalThis.ombrix!.fs, { getReadURL: async (path: string) => `blob:${path}` });
+  const preview = new MediaPreview(app, new MediaFolders(app), () => null);
+  const playing = preview.play({ name: 'a.wav', path: '/a.wav' });
+  preview.stop();
+  await playing;
+  expect(revoked).toHaveBeenCalledWith('blob:/a.wav');
 });
 
 test('the context menu deletes a stored file, or reports the failure', async () => {
