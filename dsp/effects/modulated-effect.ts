@@ -5,7 +5,7 @@ import { StereoEffect } from './stereo-effect';
 /** An effect with slow modulation, which is computed for 32 frames at a time, whatever the length of blocks. */
 export abstract class ModulatedEffect extends StereoEffect {
   private rendered: i32 = 0;
-  /** Whether there is no modulation since the effect was cleared. Then values start without a ramp. */
+  /** Whether no frames were processed since the effect was cleared. Then values start without a ramp. */
   protected isCleared: bool = true;
 
   /** Faster changes of delays would shift the pitch too far. */

@@ -127,7 +127,7 @@ export abstract class NoiseEffect extends SpectralEffect {
   }
 }
 
-/** Frames over each sample, for a Precision Factor from 1 to 20. */
+/** The number of frames that overlap at each sample, for a Precision Factor from 1 to 20. */
 export function overlapFor(precision: f32): i32 {
   if (precision < 4) return 3;
   if (precision < 8) return 4;

@@ -17,7 +17,7 @@ export abstract class SpectralEffect extends CrossfadedEffect implements Spectra
     }
   }
 
-  /** Frames over each sample. */
+  /** The number of frames that overlap at each sample. */
   protected overlap(): i32 {
     return 4;
   }

@@ -105,8 +105,9 @@ export class OverlapAdd {
   }
 
   /**
-   * Restarts from silence, with `overlap` frames over each sample: 3, 4, 5, 6 or 8. With a `latency` below `size`, the
-   * analysis window is longer than the synthesis window, which resolves low tones at a low latency.
+   * Restarts from silence. `overlap` is the number of frames that overlap at each sample: 3, 4, 5, 6 or 8. With a
+   * `latency` below `size`, the analysis window is longer than the synthesis window, which resolves low tones at a low
+   * latency.
    */
   restart(size: i32, overlap: i32 = 4, latency: i32 = size): void {
     for (let i = 0; i < this.transforms.length; i++) {

@@ -71,7 +71,9 @@ export class NoiseClassifier {
     fillFloats(this.variances, this.maxBins, initialVariance);
   }
 
-  /** Analyses the levels of a frame. `seconds` is the hop, `overlap` the number of frames over each sample. */
+  /**
+   * Analyses the levels of a frame. `seconds` is the hop, `overlap` the number of frames that overlap at each sample.
+   */
   analyze(levels: usize, bins: i32, seconds: f32, overlap: f32): void {
     const smoothingTime = smoothingSeconds + smoothingFrames * overlap * seconds;
     this.frames++;

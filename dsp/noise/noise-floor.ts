@@ -100,7 +100,7 @@ export class NoiseFloor {
 
   /**
    * Updates the floor with the powers of a frame, and their levels in dB. `seconds` is the hop, `overlap` the number of
-   * frames over each sample, and `quantile` the one to track.
+   * frames that overlap at each sample, and `quantile` the one to track.
    */
   update(powers: usize, levels: usize, bins: i32, seconds: f32, overlap: f32, quantile: f32): void {
     this.sums.load(levels, bins);

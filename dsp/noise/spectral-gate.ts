@@ -28,13 +28,13 @@ export class SpectralGate {
   /** The level above the noise from which on a bin opens, and the range over which it does, in dB. */
   threshold: f32 = 1.5;
   transition: f32 = 6;
-  /** Frames over each sample. */
+  /** The number of frames that overlap at each sample. */
   overlap: i32 = 4;
   /** The maximum decrease of a bin's gain from one frame to the next, in dB. */
   maxClosing: f32 = 1000;
   /** Bins on each side over which the attenuation is averaged. */
   smoothing: i32 = 0;
-  /** Bins beside an open one over which the attenuation grows to its full depth. */
+  /** The number of bins beside an open one over which the attenuation grows to its full depth. */
   skirt: f32 = 0;
 
   /** The gain of each bin in the last frame. */

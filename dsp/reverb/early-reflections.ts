@@ -21,7 +21,7 @@ const sourceDistance: f32 = 0.13;
 const softCutoff: f32 = 2500;
 const hardCutoff: f32 = 15000;
 
-/** The share of a change of the walls that each piece makes. */
+/** The share of the remaining change of the walls' low-pass coefficient that is made in each piece. */
 const smoothing: f32 = 0.06;
 
 /** The highest order of reflections: the number of walls they have met. */

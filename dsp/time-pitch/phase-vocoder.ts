@@ -129,8 +129,8 @@ export class PhaseVocoder {
   private truncateWindowStart(transient: f64, position: i64, outputTime: f64): void {
     const inputDistance = <f64>position - transient;
     const outputDistance = outputTime - this.map.outputTimeOf(transient);
-    // Frames that would place the transient at a wrong time begin after it, since others contain it. There are too few
-    // bass frames for that.
+    // If a frame would place the transient at a wrong time, its window begins after the transient, which other frames
+    // contain. The bass has too few frames for that.
     const skipped = this.isBass
       ? 0
       : Math.min(this.map.framesAfter, 2 * Math.abs(outputDistance - inputDistance));

@@ -14,7 +14,7 @@ export class SpectralStretcher extends Stretcher {
   /** The output time of the next frame's centre, and the input position of the previous one. */
   private outputTime: i64;
   private inputPosition: i64 = 0;
-  /** Whether a bass frame is due, too. Every other time, one is. */
+  /** Whether the next position also gets a bass frame, as every second one does. */
   private isBassDue: bool = true;
 
   constructor(
