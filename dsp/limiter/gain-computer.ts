@@ -24,7 +24,10 @@ export class GainComputer {
   private lastPeak: f64 = 1;
   /** Frames until the gain recovers. */
   private waitFrames: i32 = 0;
-  /** Frames for which a peak affects the gain, and those left for the last one. Behind that, all gains are 1. */
+  /**
+   * The number of frames for which a peak affects the gain, and how many of them are left for the last peak. After
+   * these, all gains are 1.
+   */
   private peakInfluence: i32 = 0;
   private activeFrames: i32 = 0;
 

@@ -137,7 +137,7 @@ class WienerFilter {
     const model = this.model;
     frame.writeMagnitudes(this.magnitudes);
     copyFloats(this.activations, model.activationsOf(modelFrame), this.count);
-    // Updates are factors, which can't raise an activation from 0.
+    // Updates are multiplicative, which can't raise an activation from 0.
     for (let i = 0; i < this.count; i++) setFloat(this.activations, i, floatAt(this.activations, i) + 1e-3);
     for (let i = 0; i < frameUpdates; i++) model.fit(this.magnitudes, this.activations);
     model.add(0, this.vectors, this.activations, this.learnedSound);

@@ -20,7 +20,7 @@ const minDistance = 16;
 const slices = 16;
 const comparedSlices = 4;
 
-/** Weaker slices hardly count, relative to the strongest one: -15 dB. */
+/** Slices whose power is lower than this share of the strongest one hardly count: -15 dB. */
 const relativeFloor: f32 = 0.03;
 
 export const noTransient: f64 = Infinity;

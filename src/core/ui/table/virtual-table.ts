@@ -17,8 +17,8 @@ export interface VirtualTableOptions<Item> {
 const overscanRows = 12;
 
 /**
- * A virtual table: only the visible rows are in the page, so that thousands of them stay fast. Rows keep their elements
- * during redraws, so that clicks, double-clicks and the focus are not interrupted.
+ * A virtual list with columns: only the visible rows are in the page, so that thousands of them stay fast. Rows keep
+ * their elements during redraws, so that clicks, double-clicks and the focus are not interrupted.
  */
 export class VirtualTable<Item> {
   /** The scroll container. */
