@@ -157,9 +157,9 @@ test('a later clip starts with effects that were added before it', () => {
   player.player.receive({ type: 'play', from: 0, to: null, loop: null });
   player.play(1024);
   player.set(oneTrack({ clips: [{ ...later, fx: [limiter, amplify(0.2)] }] }), sources);
-  const [heard] = player.play(8192);
-  expect(heard.findIndex((sample) => sample !== 0)).toBe(6000 - 1024 + 239);
-  expect(Math.max(...heard)).toBeCloseTo(0.1, 4);
+  const [output] = player.play(8192);
+  expect(output.findIndex((sample) => sample !== 0)).toBe(6000 - 1024 + 239);
+  expect(Math.max(...output)).toBeCloseTo(0.1, 4);
 });
 
 describe('latency compensation aligns the dry and wet signals of a click', () => {
@@ -204,8 +204,8 @@ describe('latency compensation aligns the dry and wet signals of a click', () =>
     const offline = await renderOffline(graph, clicks, 4000, 8096 - latency!);
     expect(live).toEqual(offline);
     for (const samples of offline) {
-      const heard = [...samples.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
-      expect(heard).toEqual([[clickFrame - 4000, expect.closeTo(level, 3)]]);
+      const output = [...samples.entries()].filter(([, sample]) => Math.abs(sample) > 1e-4);
+      expect(output).toEqual([[clickFrame - 4000, expect.closeTo(level, 3)]]);
     }
   });
 });
@@ -234,10 +234,10 @@ describe('with effects that have latency', () => {
 
   test('playback ends after the latency of its last frame', () => {
     const player = start({ tracks: [latentTrack()] }, { from: 300, to: 400, loop: null });
-    const heard = frames(player.play(512)[0]);
-    expect(heard.slice(0, 239)).toEqual(Array(239).fill(0));
-    expect(heard.slice(239, 339)).toEqual(Array.from({ length: 100 }, (_, i) => 300 + i));
-    expect(heard.slice(339)).toEqual(Array(512 - 339).fill(0));
+    const output = frames(player.play(512)[0]);
+    expect(output.slice(0, 239)).toEqual(Array(239).fill(0));
+    expect(output.slice(239, 339)).toEqual(Array.from({ length: 100 }, (_, i) => 300 + i));
+    expect(output.slice(339)).toEqual(Array(512 - 339).fill(0));
     expect(player.reports.at(-1)).toMatchObject({ type: 'ended', frame: 400 });
   });
 
@@ -255,8 +255,8 @@ describe('with effects that have latency', () => {
       player.player.receive({ type: 'init', module: builtModule });
       player.set(graph, sources);
       player.player.receive({ type: 'play', from: 0, to, loop: null });
-      const [heard] = player.play(2048);
-      expect(heard).toEqual(Float32Array.from({ length: 2048 }, (_, i) => (i >= 480 && i < end ? 0.5 : 0)));
+      const [output] = player.play(2048);
+      expect(output).toEqual(Float32Array.from({ length: 2048 }, (_, i) => (i >= 480 && i < end ? 0.5 : 0)));
       expect(player.reports.filter(({ type }) => type === 'ended')).toMatchObject([{ frame: to }]);
     });
   });
@@ -269,13 +269,13 @@ describe('with effects that have latency', () => {
     ['a seek', { type: 'seek', frame: 20_000 }],
   ])('there is no discontinuity after %s', (_, ...commands) => {
     const player = start({ tracks: [latentTrack()] }, { from: 40_030, to: null, loop: null });
-    const heard = [...player.play(1024)[0].subarray(512)];
+    const output = [...player.play(1024)[0].subarray(512)];
     for (const command of commands) {
       player.player.receive(command);
-      heard.push(...player.play(128)[0]);
+      output.push(...player.play(128)[0]);
     }
-    heard.push(...player.play(1024)[0]);
-    const steps = heard.slice(1).map((sample, i) => Math.abs(sample - heard[i]));
+    output.push(...player.play(1024)[0]);
+    const steps = output.slice(1).map((sample, i) => Math.abs(sample - output[i]));
     expect(Math.max(...steps)).toBeLessThan(0.01);
   });
 
@@ -300,8 +300,8 @@ describe('with effects that have latency', () => {
   test('a loop has no gap, also on tracks without effects', () => {
     const tracks = [latentTrack(), latentTrack({ id: 'b', fx: [] })];
     const player = start({ tracks }, { from: 1000, to: null, loop: { start: 1000, end: 1200 } });
-    const heard = frames(player.play(1024)[0].subarray(239));
-    expect(heard).toEqual(heard.map((_, i) => 2 * (1000 + (i % 200))));
+    const output = frames(player.play(1024)[0].subarray(239));
+    expect(output).toEqual(output.map((_, i) => 2 * (1000 + (i % 200))));
   });
 
   test.each([0, 500])(
@@ -309,12 +309,12 @@ describe('with effects that have latency', () => {
     (preRoll) => {
       const inside = makeClip({ source: 'ramp', start: 1100, offset: 1100, length, fx: [limiter], preRoll });
       const path = { from: 1000, to: null, loop: { start: 1000, end: 2000 } };
-      const heard = frames(
+      const output = frames(
         start({ tracks: [makeTrack({ clips: [inside] })] }, path)
           .play(4096)[0]
           .subarray(239),
       );
-      expect(heard).toEqual(heard.map((_, i) => (i % 1000 < 100 ? 0 : 1000 + (i % 1000))));
+      expect(output).toEqual(output.map((_, i) => (i % 1000 < 100 ? 0 : 1000 + (i % 1000))));
     },
   );
 });
