@@ -17,7 +17,7 @@ const outputFromLow: usize = 40;
 const coefficientBytes: u32 = 48;
 
 /**
- * A second-order filter for two channels, in 64 bits. `filter-design.ts` sets its coefficients.
+ * A second-order filter (biquad) for two channels, in 64 bits. `filter-design.ts` sets its coefficients.
  *
  * It is a state-variable filter with trapezoidal integrators, as A. Simper and V. Zavalishin describe it. Without
  * input, the energy of its state never grows, even while its coefficients change: it can ramp from any filter to any

@@ -198,8 +198,8 @@ export interface DspExports {
   /** Interpolates `count` samples from `start` on. Returns 0 if that fails. */
   rs_fill_gap(samples: number, length: number, start: number, count: number): number;
   /**
-   * Repairs a detected click by interpolation, with a margin on each side. Returns 0 if it may be part of the sound,
-   * and stays.
+   * Repairs a detected click by interpolation, with a margin on each side. Returns 0 and changes nothing if the click
+   * may be part of the sound.
    */
   rs_mend_click(
     samples: number,

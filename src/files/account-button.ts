@@ -80,7 +80,7 @@ export function createAccountButton(app: App): HTMLElement {
 
 declare module '../core/services' {
   interface AppServices {
-    /** Reads the signed-in user again. */
+    /** Updates the account menu after the user has signed in or out elsewhere. */
     refreshAccount?(): Promise<void>;
   }
   interface AppEvents {

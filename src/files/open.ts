@@ -44,7 +44,7 @@ export const postOpenHooks = new Set<
   (app: App, document: AudioDocument, data: Blob, name: string, source: DocumentSource) => Promise<void>
 >();
 
-/** File > Open. */
+/** Shows the file picker, and opens the chosen files. */
 export async function openFromPicker(app: App): Promise<AppDocument[]> {
   if (!ombrixSdk()) return openItems(app, await pickLocalFiles());
   if (!(await ensureSignedIn())) return [];

@@ -43,7 +43,7 @@ export interface MixTrack extends ChainHost {
   bus?: boolean;
   mono?: boolean;
   invert?: boolean;
-  /** The bus this track feeds. Absent, itself or not a bus: the master. */
+  /** The id of the bus that the track feeds. The master, if it is absent, not a bus or the track itself. */
   output?: string;
   sends?: MixSend[];
   clips: MixClip[];

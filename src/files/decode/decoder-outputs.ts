@@ -50,8 +50,8 @@ function enlarge(samples: Float32Array<ArrayBuffer>, length: number): Float32Arr
 }
 
 /**
- * Copies the samples of each channel. Interleaved ones are separated here, which is faster than letting the browser do
- * it, and WebKit on Linux crashes when a single channel is requested.
+ * Copies the samples of each channel. Interleaved ones are deinterleaved here, which is faster than letting the browser
+ * do it, and WebKit on Linux crashes when a single channel is requested.
  */
 function copyPiece(piece: AudioData, channels: readonly Float32Array[]): void {
   const { format, numberOfChannels, numberOfFrames } = piece;

@@ -50,7 +50,7 @@ export function exportDialogDefaults(
   };
 }
 
-/** Returns the options for another format. The sample type is that of the document again. */
+/** Returns the options after a change of the format. The sample type is reset to that of the document. */
 export function changeFormat(
   document: AudioDocument,
   { bitDepth, markers, meta }: ExportOptions,

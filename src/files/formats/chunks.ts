@@ -49,7 +49,7 @@ function isChunkAt(bytes: Uint8Array, at: number, littleEndian: boolean): boolea
   return chunkName.test(fourCc(bytes, at)) && at + 8 + size <= bytes.length;
 }
 
-/** Programs that don't know the length of a stream write a size in this range. */
+/** Programs that write a stream of unknown length declare a size in this range. */
 const [minStreamSize, maxStreamSize] = [0x7fffe000, 0x7fffffff];
 
 /** Whether a chunk is valid and complete, so that it can be copied. */
