@@ -51,8 +51,8 @@ export class LagFinder {
   private averagedFrames: f32 = 0;
   private searchedFrames: f32 = 0;
 
-  constructor(private largestSize: i32) {
-    const row = largestSize / 2 + 4;
+  constructor(private maxSize: i32) {
+    const row = maxSize / 2 + 4;
     this.crossRe = allocateFloats(row);
     this.crossIm = allocateFloats(row);
     this.firstPowers = allocateFloats(row);
@@ -60,14 +60,14 @@ export class LagFinder {
     this.weightedRe = allocateFloats(row);
     this.weightedIm = allocateFloats(row);
     this.weightedMagnitudes = allocateFloats(row);
-    this.correlation = allocateFloats(largestSize);
+    this.correlation = allocateFloats(maxSize);
     this.sums = new PrefixSums(row);
     this.sumsRe = new PrefixSums(row);
     this.sumsIm = new PrefixSums(row);
   }
 
   restart(): void {
-    const row = this.largestSize / 2 + 4;
+    const row = this.maxSize / 2 + 4;
     clearFloats(this.crossRe, row);
     clearFloats(this.crossIm, row);
     clearFloats(this.firstPowers, row);

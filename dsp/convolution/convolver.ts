@@ -88,7 +88,7 @@ export class Convolver {
         this.current.begin(size);
         if (this.prepared) this.next.begin(size);
       }
-      if (this.partitions[size].arrived == 0) continue;
+      if (this.partitions[size].inputBlocks == 0) continue;
       const steps = max(1, frames / stepFrames / 2);
       const step = since / stepFrames;
       if (step < steps) this.work(size, 0, step, steps, leftEnd - pointerTo(0, since));
@@ -132,8 +132,8 @@ export class Convolver {
   private crossfade(left: usize, right: usize): void {
     const nextRight = pointerTo(this.nextOutput, stepFrames);
     this.output(this.next, this.nextOutput, nextRight);
-    blend(left, this.nextOutput, this.fadedSteps);
-    blend(right, nextRight, this.fadedSteps);
+    crossfadeStep(left, this.nextOutput, this.fadedSteps);
+    crossfadeStep(right, nextRight, this.fadedSteps);
     if (++this.fadedSteps < crossfadeSteps) return;
     const previous = this.current;
     this.current = this.next;
@@ -144,8 +144,8 @@ export class Convolver {
   }
 }
 
-/** Crossfades to `to` within the steps of a fade. */
-function blend(from: usize, to: usize, step: i32): void {
+/** Writes a step of the crossfade from a row to another one, in place. */
+function crossfadeStep(from: usize, to: usize, step: i32): void {
   const slope: f32 = 1 / <f32>(crossfadeSteps * stepFrames);
   const four = f32x4.splat(4 * slope);
   let share = f32x4.add(f32x4.splat(<f32>step / <f32>crossfadeSteps), f32x4(0, slope, 2 * slope, 3 * slope));

@@ -20,11 +20,11 @@ export class ImpulseResponse {
   }
 
   /** Loads a table: the number of channels, then one after the other. The spectra are computed later. */
-  load(table: usize, count: i32, longest: i32): void {
+  load(table: usize, count: i32, maxLength: i32): void {
     this.unload();
     this.channels = count > 0 && floatAt(table, 0) >= 2 ? 2 : 1;
     const given = max(0, count - 1) / this.channels;
-    this.length = min(given, longest);
+    this.length = min(given, maxLength);
     let bytes = <u32>pointerTo(0, this.channels * this.length);
     for (let i = 0; i < sizeCount; i++) bytes += this.parts[i].requiredBytes(this.length, this.channels);
     this.block = reserve(bytes);

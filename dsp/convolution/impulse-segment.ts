@@ -67,7 +67,7 @@ export class ImpulseSegment {
   work(samples: usize, length: i32, channels: i32, channel: i32, step: i32, steps: i32): void {
     if (this.startedBlocks == 0 || this.count == 0) return;
     const size = this.size;
-    const used = min(this.count, size.arrived);
+    const used = min(this.count, size.inputBlocks);
     const to = (used * (step + 1)) / steps;
     const source = min(channel, channels - 1);
     if (source == 0) {

@@ -24,19 +24,19 @@ export class PartitionSize {
   /** A buffer of twice the frames. */
   readonly scratch: usize;
   /** The number of input blocks so far, at most `partitionCount`. */
-  arrived: i32 = 0;
+  inputBlocks: i32 = 0;
   /** A ring buffer of spectra for each channel: for each, a row of real and one of imaginary parts. */
   private spectra: usize;
   private newest: i32 = 0;
 
   constructor(
     readonly frames: i32,
-    longestImpulse: i32,
+    maxImpulseFrames: i32,
   ) {
     this.fft = new RealFft(2 * frames);
     this.scratch = allocateFloats(2 * frames);
     const first = 2 * (frames - stepFrames);
-    const next = frames == maxPartitionFrames ? longestImpulse : 2 * (growth * frames - stepFrames);
+    const next = frames == maxPartitionFrames ? maxImpulseFrames : 2 * (growth * frames - stepFrames);
     this.first = first;
     this.partitionCount = max(1, (next - first + frames - 1) / frames);
     this.rowBytes = pointerTo(0, frames + 4);
@@ -44,13 +44,13 @@ export class PartitionSize {
   }
 
   clear(): void {
-    this.arrived = 0;
+    this.inputBlocks = 0;
   }
 
   /** Begins a new block. */
   advance(): void {
     this.newest = this.newest == 0 ? this.partitionCount - 1 : this.newest - 1;
-    this.arrived = min(this.arrived + 1, this.partitionCount);
+    this.inputBlocks = min(this.inputBlocks + 1, this.partitionCount);
   }
 
   /** Transforms the latest block of a channel. `samples` begins with the block before it. */
@@ -67,9 +67,9 @@ export class PartitionSize {
   }
 }
 
-export function partitionSizes(longestImpulse: i32): StaticArray<PartitionSize> {
+export function partitionSizes(maxImpulseFrames: i32): StaticArray<PartitionSize> {
   const all = new StaticArray<PartitionSize>(sizeCount);
   let frames = stepFrames;
-  for (let i = 0; i < sizeCount; i++, frames *= growth) all[i] = new PartitionSize(frames, longestImpulse);
+  for (let i = 0; i < sizeCount; i++, frames *= growth) all[i] = new PartitionSize(frames, maxImpulseFrames);
   return all;
 }

@@ -82,14 +82,14 @@ export class ConvolutionReverb extends DryWetEffect {
     const side = clamp(this.value(balance) / 100, -1, 1);
     const left = min<f32>(1, 1 - side);
     const right = min<f32>(1, 1 + side);
-    const behind = clamp(this.value(frontBack) / 100, -1, 1);
-    if (this.surround) this.tuneSurround(left, right, behind, frames);
-    else this.tuneStereo(left, right, max<f32>(0, behind), frames);
+    const rearBalance = clamp(this.value(frontBack) / 100, -1, 1);
+    if (this.surround) this.tuneSurround(left, right, rearBalance, frames);
+    else this.tuneStereo(left, right, max<f32>(0, rearBalance), frames);
   }
 
-  private tuneSurround(left: f32, right: f32, behind: f32, frames: i32): void {
-    const front = speakerShare * min<f32>(1, 1 - behind);
-    const back = speakerShare * min<f32>(1, 1 + behind);
+  private tuneSurround(left: f32, right: f32, rearBalance: f32, frames: i32): void {
+    const front = speakerShare * min<f32>(1, 1 - rearBalance);
+    const back = speakerShare * min<f32>(1, 1 + rearBalance);
     this.centerIn.rampTo(this.factor(centerSend, 1) * halfPower, frames);
     this.lfeIn.rampTo(this.factor(lfeSend, 1) * halfPower, frames);
     rampToWidth(this.front, left * front, right * front, 1, this.factor(width, 3), frames);
@@ -98,13 +98,13 @@ export class ConvolutionReverb extends DryWetEffect {
     this.lfeOut.rampTo(speakerShare * halfPower, frames);
   }
 
-  private tuneStereo(left: f32, right: f32, behind: f32, frames: i32): void {
-    const front: f32 = 1 - behind / 2;
+  private tuneStereo(left: f32, right: f32, rearBalance: f32, frames: i32): void {
+    const front: f32 = 1 - rearBalance / 2;
     const middle: f32 = 0.5 + this.factor(centerWet, 1);
     const sides = this.factor(width, 3);
     this.send.rampToWidth(this.factor(centerSend, 1), 1, frames);
     rampToWidth(this.front, left * front, right * front, middle, sides, frames);
-    rampToWidth(this.back, left * behind, right * behind, middle, sides, frames);
+    rampToWidth(this.back, left * rearBalance, right * rearBalance, middle, sides, frames);
   }
 
   protected renderWet(samples: usize, stride: usize, frames: i32): void {

@@ -23,10 +23,10 @@ const maxStages = 12;
 const octaves: f32 = 5;
 
 /**
- * With high feedback, the stages ring for half a second, but applied effects get only 50 ms for their tail. So after
- * 25 ms of silence the ringing is damped, with a time constant of `dampSeconds`.
+ * With high feedback, the tail of the stages takes half a second, but applied effects get only 50 ms for it. So after
+ * 25 ms of silence, it is damped with a time constant of `dampSeconds`.
  */
-const ringSeconds: f32 = 0.025;
+const silentSeconds: f32 = 0.025;
 const dampSeconds: f32 = 0.0025;
 
 const one = f64x2.splat(1);
@@ -97,7 +97,8 @@ export class Phaser extends ModulatedEffect {
   protected renderModulated(left: usize, right: usize, _from: i32, count: i32): void {
     for (let i = 0; i < count; i++) {
       const sample = f64x2(floatAt(left, i), floatAt(right, i));
-      if (v128.any_true(f64x2.ne(sample, silence))) this.framesUntilDamping = <i32>(ringSeconds * this.rate);
+      if (v128.any_true(f64x2.ne(sample, silence)))
+        this.framesUntilDamping = <i32>(silentSeconds * this.rate);
       else if (this.framesUntilDamping > 0) this.framesUntilDamping--;
       else this.damp();
       const output = this.processStages(sample);

@@ -40,7 +40,7 @@ export class PitchCorrection extends SpectralEffect {
   private sound: usize;
   private window: i32;
   private stepFrames: i32;
-  private arrived: i32 = 0;
+  private receivedFrames: i32 = 0;
   /** The pitch shifts of the latest steps in semitones, the newest first. */
   private corrections: StaticArray<f32> = new StaticArray<f32>(stepsPerWindow);
   private correction: f32 = 0;
@@ -76,7 +76,7 @@ export class PitchCorrection extends SpectralEffect {
     clearFloats(this.sound, this.window);
     for (let i = 0; i < stepsPerWindow; i++) this.corrections[i] = 0;
     this.musicalScale.reset();
-    this.arrived = 0;
+    this.receivedFrames = 0;
     this.correction = 0;
     this.hertz = 0;
     this.note = 0;
@@ -89,11 +89,11 @@ export class PitchCorrection extends SpectralEffect {
   render(samples: usize, stride: usize, frames: i32): void {
     const channel = this.channels > 1 && this.isOn(reference) ? stride : 0;
     while (frames > 0) {
-      const count = min(frames, this.stepFrames - this.arrived);
-      copyFloats(pointerTo(this.sound, this.window + this.arrived), samples + channel, count);
+      const count = min(frames, this.stepFrames - this.receivedFrames);
+      copyFloats(pointerTo(this.sound, this.window + this.receivedFrames), samples + channel, count);
       super.render(samples, stride, count);
-      this.arrived += count;
-      if (this.arrived == this.stepFrames) this.detectPitch();
+      this.receivedFrames += count;
+      if (this.receivedFrames == this.stepFrames) this.detectPitch();
       samples = pointerTo(samples, count);
       frames -= count;
     }
@@ -101,7 +101,7 @@ export class PitchCorrection extends SpectralEffect {
 
   /** Detects the pitch of the latest sound, and its distance from the note. */
   private detectPitch(): void {
-    this.arrived = 0;
+    this.receivedFrames = 0;
     copyFloats(this.sound, pointerTo(this.sound, this.stepFrames), this.window);
     const change = maxChange * min<f32>(200, max<f32>(1, this.setting(sensitivity)));
     const period = this.pitchDetector.findPeriod(this.sound, this.window, change);

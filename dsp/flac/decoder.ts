@@ -6,7 +6,7 @@ import { leftAndSide, sideAndRight } from './stereo-pair';
 import { readSubframe } from './subframe-reader';
 
 /** The number of zeros after the input, which `BitReader` needs. */
-const spareBytes = 64;
+const paddingBytes = 64;
 
 /** A FLAC decoder, which can start at any frame. */
 class Decoder {
@@ -26,7 +26,7 @@ class Decoder {
     private depth: i32,
     readonly maxBlockFrames: i32,
   ) {
-    this.input = allocate(inputBytes + spareBytes);
+    this.input = allocate(inputBytes + paddingBytes);
     this.output = allocate(4 * channels * maxBlockFrames);
     if (depth == 32) this.wideSide = allocate(8 * maxBlockFrames);
   }
@@ -34,7 +34,7 @@ class Decoder {
   /** Decodes the first whole frame from `at` on. Returns the offset of its end, or 0 if there is none. */
   read(at: i32, length: i32): i32 {
     const end = this.input + min(length, this.inputBytes);
-    memory.fill(end, 0, spareBytes);
+    memory.fill(end, 0, paddingBytes);
     for (let start = this.input + at; start + 2 < end; start++) {
       if (load<u8>(start) != 0xff || (load<u8>(start, 1) & 0xfe) != 0xf8) continue;
       const frameEnd = this.decode(start, end);

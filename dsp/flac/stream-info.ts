@@ -7,8 +7,8 @@ const infoBytes = 34;
 /** The STREAMINFO block: the format, the length, and the MD5 digest of all samples. */
 export class StreamInfo {
   private frames: u64 = 0;
-  private smallest: i32 = 0;
-  private largest: i32 = 0;
+  private minBlockBytes: i32 = 0;
+  private maxBlockBytes: i32 = 0;
   private digest: Md5 = new Md5();
   private block: BitWriter = new BitWriter(infoBytes);
   /** A block of interleaved little-endian samples, as the digest covers them. */
@@ -41,8 +41,8 @@ export class StreamInfo {
 
   /** Adds the size of an encoded block. */
   addBytes(bytes: i32): void {
-    this.smallest = this.smallest == 0 ? bytes : min(this.smallest, bytes);
-    this.largest = max(this.largest, bytes);
+    this.minBlockBytes = this.minBlockBytes == 0 ? bytes : min(this.minBlockBytes, bytes);
+    this.maxBlockBytes = max(this.maxBlockBytes, bytes);
   }
 
   /** Writes the block as of now, and returns its address. */
@@ -51,8 +51,8 @@ export class StreamInfo {
     block.restart();
     block.write(this.blockSize, 16);
     block.write(this.blockSize, 16);
-    block.write(this.smallest, 24);
-    block.write(this.largest, 24);
+    block.write(this.minBlockBytes, 24);
+    block.write(this.maxBlockBytes, 24);
     block.write(this.rate, 20);
     block.write(this.channels - 1, 3);
     block.write(this.depth - 1, 5);

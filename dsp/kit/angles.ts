@@ -5,14 +5,14 @@ const pi = f32x4.splat(<f32>Math.PI);
 const twoPi = f32x4.splat(<f32>(2 * Math.PI));
 const cyclesPerRadian = f32x4.splat(<f32>(0.5 / Math.PI));
 const signs = f32x4.splat(-0.0);
-const tiniest = f32x4.splat(1e-37);
+const smallest = f32x4.splat(1e-37);
 
 /** The angles of four complex numbers, from -π to π. That of 0 is 0. */
 export function angleOf(re: v128, im: v128): v128 {
   const width = f32x4.abs(re);
   const height = f32x4.abs(im);
   const steep = f32x4.gt(height, width);
-  const longer = f32x4.max(f32x4.max(width, height), tiniest);
+  const longer = f32x4.max(f32x4.max(width, height), smallest);
   const slope = f32x4.div(f32x4.min(width, height), longer);
   const square = f32x4.mul(slope, slope);
   let sum = f32x4.splat(0.00681177937);

@@ -21,7 +21,7 @@ export interface SpectralProcessor {
 const maxSample = f32x4.splat(1e6);
 
 /** The padding of a frame's rows, for loops that handle four bins at a time. */
-const spareBins = 4;
+const paddingBins = 4;
 
 /**
  * A short-time Fourier transform with overlap-add: a kernel changes the spectra of overlapping frames. Unchanged sound
@@ -99,7 +99,7 @@ export class OverlapAdd {
     this.inputs = allocateFloats(channels * (maxSize + maxSize / 2));
     this.outputs = allocateFloats(channels * maxSize);
     this.signals = allocateFloats(channels * maxSize);
-    const row = maxSize / 2 + spareBins;
+    const row = maxSize / 2 + paddingBins;
     this.reals = allocateFloats(channels * row);
     this.imaginaries = allocateFloats(channels * row);
   }
@@ -165,11 +165,11 @@ export class OverlapAdd {
   }
 
   re(channel: i32): usize {
-    return this.reals + <usize>channel * ((this.stride >> 1) + 4 * spareBins);
+    return this.reals + <usize>channel * ((this.stride >> 1) + 4 * paddingBins);
   }
 
   im(channel: i32): usize {
-    return this.imaginaries + <usize>channel * ((this.stride >> 1) + 4 * spareBins);
+    return this.imaginaries + <usize>channel * ((this.stride >> 1) + 4 * paddingBins);
   }
 
   /** Scales the power of a bin to 1 for a sine at full scale. */

@@ -44,7 +44,7 @@ export class LiveClickRemover extends ClickDetector {
     2 * maxLiveClick,
     clickTaps,
   );
-  private arrived: i32 = 0;
+  private receivedSamples: i32 = 0;
   private stepsDone: i32 = 0;
 
   constructor() {
@@ -65,26 +65,26 @@ export class LiveClickRemover extends ClickDetector {
     this.raisedEnd = 0;
     this.start = 0;
     this.count = 0;
-    this.arrived = 0;
+    this.receivedSamples = 0;
     this.stepsDone = 0;
   }
 
   /** Processes samples in place. `threshold` is the lowest strength of a click. */
   process(samples: usize, count: i32, threshold: f32, maxLength: i32): void {
     while (count > 0) {
-      const part = min(count, step - this.arrived);
-      const pointer = pointerTo(this.samples, bufferLength + this.arrived);
+      const part = min(count, step - this.receivedSamples);
+      const pointer = pointerTo(this.samples, bufferLength + this.receivedSamples);
       copyFloats(pointer, samples, part);
       copyFloats(samples, pointer - pointerTo(0, clickRemoverLatency), part);
-      this.arrived += part;
-      if (this.arrived == step) this.advance(threshold, maxLength);
+      this.receivedSamples += part;
+      if (this.receivedSamples == step) this.advance(threshold, maxLength);
       samples = pointerTo(samples, part);
       count -= part;
     }
   }
 
   private advance(threshold: f32, maxLength: i32): void {
-    this.arrived = 0;
+    this.receivedSamples = 0;
     copyFloats(this.samples, pointerTo(this.samples, step), bufferLength);
     copyFloats(this.errors, pointerTo(this.errors, step), bufferLength - step);
     copyFloats(this.steps, pointerTo(this.steps, step), bufferLength - step);

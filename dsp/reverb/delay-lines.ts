@@ -50,10 +50,10 @@ export class DelayLines {
   private maxDepth: f32;
   private oldPiece: usize = allocateFloats(pieceFrames);
 
-  constructor(rate: f32, longestSeconds: f32) {
+  constructor(rate: f32, maxSeconds: f32) {
     this.maxDepth = maxDepthSeconds * rate;
     this.minLength = <f32>pieceFrames + 2 + this.maxDepth;
-    this.maxLength = longestSeconds * rate;
+    this.maxLength = maxSeconds * rate;
     this.capacity = (<i32>(this.maxLength + this.maxDepth) / pieceFrames + 3) * pieceFrames;
     // Rows at a distance of a power of two would compete for the same lines of the processor's cache.
     const rowLength = this.capacity + 2 * pieceFrames + 16 * (1 + ((this.capacity >> 4) & 1));

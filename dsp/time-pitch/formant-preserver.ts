@@ -2,7 +2,7 @@ import { clearFloats, multiplyFloats } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { addPowers } from './phase-integrator';
 import { SpectralEnvelope } from './spectral-envelope';
-import { Stft, spareBins, windowLengthFor } from './stft';
+import { paddingBins, Stft, windowLengthFor } from './stft';
 import { StreamBuffer } from './stream-buffer';
 import { StretchCurve } from './stretch-curve';
 import { Stretcher } from './stretcher';
@@ -38,8 +38,8 @@ export class FormantPreserver extends Stretcher {
     this.stft = new Stft(input, 0, channels, size, windowLength);
     this.envelope = new SpectralEnvelope(rate);
     this.spectra = this.stft.allocateSpectra();
-    this.powers = allocateFloats(this.stft.bins + spareBins);
-    this.gains = allocateFloats(this.stft.bins + spareBins);
+    this.powers = allocateFloats(this.stft.bins + paddingBins);
+    this.gains = allocateFloats(this.stft.bins + paddingBins);
     this.hop = windowLength / overlap;
     // The centre of the first frame that overlaps the start of the sound.
     this.position = windowLength / overlap - windowLength / 2;
@@ -69,7 +69,7 @@ export class FormantPreserver extends Stretcher {
     const stft = this.stft;
     const spectra = this.spectra;
     stft.transform(this.position, spectra);
-    clearFloats(this.powers, stft.bins + spareBins);
+    clearFloats(this.powers, stft.bins + paddingBins);
     for (let channel = 0; channel < this.channels; channel++) {
       addPowers(this.powers, stft.re(spectra, channel), stft.im(spectra, channel), stft.bins);
     }

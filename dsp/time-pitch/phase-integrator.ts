@@ -2,7 +2,7 @@ import { angleOf, cosineOf, sineOf, wrapAngle } from '../kit/angles';
 import { clearFloats, floatAt, maxLane, pointerTo, setFloat } from '../kit/floats';
 import { allocate, allocateFloats } from '../kit/memory';
 import { BucketQueue } from './bucket-queue';
-import { spareBins } from './stft';
+import { paddingBins } from './stft';
 
 /** Weaker bins, relative to the strongest one, only integrate their phase over time: -90 dB. */
 const minRelativePower: f32 = 1e-9;
@@ -36,7 +36,7 @@ export class PhaseIntegrator {
   private queue: BucketQueue;
 
   constructor(readonly bins: i32) {
-    const row = bins + spareBins;
+    const row = bins + paddingBins;
     this.rotations = allocateFloats(row);
     this.timeRotations = allocateFloats(row);
     this.pastPowers = allocateFloats(row);
@@ -53,7 +53,7 @@ export class PhaseIntegrator {
 
   /** Begins a frame, whose channels are added next. */
   beginFrame(): void {
-    const row = this.bins + spareBins;
+    const row = this.bins + paddingBins;
     clearFloats(this.powers, row);
     clearFloats(this.timeRe, row);
     clearFloats(this.timeIm, row);
@@ -150,8 +150,8 @@ export class PhaseIntegrator {
 
   /** Begins a transient, whose channels are added next. */
   beginTransient(): void {
-    clearFloats(this.powers, this.bins + spareBins);
-    clearFloats(this.pastPowers, this.bins + spareBins);
+    clearFloats(this.powers, this.bins + paddingBins);
+    clearFloats(this.pastPowers, this.bins + paddingBins);
   }
 
   /** Adds the powers of a channel before and after the transient. */

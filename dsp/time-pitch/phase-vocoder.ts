@@ -2,7 +2,7 @@ import { copyFloats, floatAt, multiplyFloats, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { dotProduct } from './correlation';
 import { PhaseIntegrator } from './phase-integrator';
-import { Stft, spareBins } from './stft';
+import { paddingBins, Stft } from './stft';
 import { StreamBuffer } from './stream-buffer';
 import { TimeMap } from './time-map';
 import { noTransient } from './transient-detector';
@@ -72,7 +72,7 @@ export class PhaseVocoder {
     this.lead = <f64>(leadSeconds * rate);
     this.fadeLength = max(1, <i32>(fadeSeconds * rate));
     this.phases = new PhaseIntegrator(bins);
-    this.crossoverGains = allocateFloats(bins + spareBins);
+    this.crossoverGains = allocateFloats(bins + paddingBins);
     for (let bin = 0; bin < bins; bin++) {
       const frequency = (<f32>bin * rate) / <f32>size;
       const treble = max<f32>(0, min<f32>(1, (frequency - crossoverStart) / (crossoverEnd - crossoverStart)));

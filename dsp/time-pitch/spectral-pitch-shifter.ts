@@ -18,7 +18,7 @@ const closePeakRadius = 1;
 const offBinGain: f32 = 0.353;
 
 /** The padding of a row of bins, for loops that handle four at a time. */
-const spareBins = 8;
+const paddingBins = 8;
 
 /**
  * A pitch shifter in the frequency domain: moves each spectral peak together with the bins around it, which keep their
@@ -48,8 +48,8 @@ export class SpectralPitchShifter {
     rate: f32,
   ) {
     this.envelope = new SpectralEnvelope(rate);
-    this.envelopeGains = allocateFloats(maxSize / 2 + 1 + spareBins);
-    const row = maxSize / 2 + 1 + spareBins;
+    this.envelopeGains = allocateFloats(maxSize / 2 + 1 + paddingBins);
+    const row = maxSize / 2 + 1 + paddingBins;
     this.row = row;
     this.lastRe = allocateFloats(channels * row);
     this.lastIm = allocateFloats(channels * row);

@@ -13,7 +13,7 @@ import { hannWindow, writeWindow } from '../kit/window';
 import { StreamBuffer } from './stream-buffer';
 
 /** The padding of a row of bins, for loops that handle four at a time. */
-export const spareBins = 8;
+export const paddingBins = 8;
 
 /** The lower limit for the window sum that the output is divided by. */
 const minWeight: f32 = 0.1;
@@ -51,7 +51,7 @@ export class Stft {
     const windowLength = windowLengthFor(size);
     this.bins = size / 2 + 1;
     this.windowLength = windowLength;
-    this.row = size / 2 + 1 + spareBins;
+    this.row = size / 2 + 1 + paddingBins;
     this.fft = new RealFft(size);
     this.window = allocateFloats(windowLength);
     writeWindow(this.window, windowLength, hannWindow);

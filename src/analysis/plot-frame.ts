@@ -60,7 +60,7 @@ export function drawPlotFrame(
  * Reports the x position of the pointer over a graph, and null when it leaves. After a touch the last position stays,
  * so that the value can be read.
  */
-export function trackPointer(graph: HTMLElement, onMove: (x: number | null) => void): void {
+export function trackHover(graph: HTMLElement, onMove: (x: number | null) => void): void {
   const move = ({ clientX }: PointerEvent) => onMove(clientX - graph.getBoundingClientRect().left);
   graph.addEventListener('pointerdown', move);
   graph.addEventListener('pointermove', move);

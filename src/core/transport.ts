@@ -71,8 +71,8 @@ export class Transport {
     return Boolean(recording && active && recorder?.document === active);
   }
 
-  /** A session in the background is being recorded to. The active document cannot play until that ends. */
-  get #playsBehind(): boolean {
+  /** Whether a session in the background is being recorded to. The active document can't play until that ends. */
+  get #isRecordingInBackground(): boolean {
     return this.recordedSession !== null && this.recordedSession !== this.#app.active;
   }
 
@@ -94,7 +94,7 @@ export class Transport {
   async play(request: PlaybackRequest = {}): Promise<void> {
     const { active, engine } = this.#app;
     if (!active) return;
-    if (this.isRecordedInto || this.#playsBehind) {
+    if (this.isRecordedInto || this.#isRecordingInBackground) {
       this.#app.notify('This file can be played when the recording has ended.');
       return;
     }
@@ -116,7 +116,7 @@ export class Transport {
   }
 
   stop(): void {
-    if (this.#playsBehind) return;
+    if (this.#isRecordingInBackground) return;
     if (this.canReturn) {
       this.#returnTo(this.pendingReturn!);
       this.#app.emit('transport', 'stopped');

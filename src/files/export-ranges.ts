@@ -25,7 +25,7 @@ import { writeZip } from './formats/zip';
 import { foreignMetadataOf } from './opened-file';
 import { requestPersistentStorage } from './persistent-storage';
 import { reportStoredFile } from './replaced-files';
-import { placeText } from './save';
+import { folderText } from './save';
 import { appFolder, ensureSignedIn, joinPath, listCloudFolder, writeCloudFile } from './sdk';
 import { settledState } from './settled-state';
 
@@ -73,7 +73,7 @@ export async function exportRangeMarkers(
   ].filter(Boolean);
   if (notes.length > 0) app.notify(notes.join(' '));
   const count = pluralize(files.length, 'file');
-  app.setStatus(folder ? `Exported ${count} to ${placeText(folder)}` : `Exported ${count}`);
+  app.setStatus(folder ? `Exported ${count} to ${folderText(folder)}` : `Exported ${count}`);
 }
 
 /** Undefined: the user has not signed in. */

@@ -139,7 +139,7 @@ export async function saveDocumentAs(
     document.markSaved(state);
   }
   if (path) reportStoredFile(app, path, mode === 'saveAs' ? document : null);
-  app.setStatus(stored ? `Saved ${fileName} to ${placeText(folder!)}` : `Downloaded ${fileName}`);
+  app.setStatus(stored ? `Saved ${fileName} to ${folderText(folder!)}` : `Downloaded ${fileName}`);
   warnOfUnsupportedFields(app, document, options);
   app.emit('exported', { doc: document, path, fileName, options, mode });
   return true;
@@ -163,7 +163,7 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
 }
 
 /** Formats a folder for dialogs and notices. */
-export function placeText(folder: string): string {
+export function folderText(folder: string): string {
   const text = displayPath(folder);
   return keepsFilesInBrowser() && !isInHostFolder(folder) ? texts.storedIn(text) : text;
 }

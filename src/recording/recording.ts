@@ -65,9 +65,9 @@ export class Recording {
   /** Requires an open input. Without the DSP module, the take keeps the sample rate of the input. */
   constructor(engine: AudioEngine, dsp: DspModule | null, options: RecordingOptions) {
     const { document, at = document?.cursor ?? 0, compensate, onData } = options;
-    const { inputRate: rate, input } = engine;
-    const wantedRate = options.sampleRate ?? document?.sampleRate ?? rate;
-    const sampleRate = dsp ? wantedRate : rate;
+    const { inputRate, input } = engine;
+    const wantedRate = options.sampleRate ?? document?.sampleRate ?? inputRate;
+    const sampleRate = dsp ? wantedRate : inputRate;
     const replace = nonEmptyRange(options.replace);
     const mask = document?.channelMask ?? null;
     // Inserting would shift only some of the channels against the others, so it overwrites the enabled ones instead.
@@ -86,7 +86,7 @@ export class Recording {
     });
     this.#input = new TakeInput(this.take, dsp, {
       channels,
-      inputRate: rate,
+      inputRate,
       sampleRate,
       compensatesDrift: compensate,
     });

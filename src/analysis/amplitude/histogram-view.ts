@@ -2,7 +2,7 @@ import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend } from '../legend';
-import { clipToArea, drawPlotFrame, plotArea, trackPointer } from '../plot-frame';
+import { clipToArea, drawPlotFrame, plotArea, trackHover } from '../plot-frame';
 import { minBinDb, type RmsHistogram } from './histogram';
 
 /** The histogram of a scan, and the names of its channels. */
@@ -101,7 +101,7 @@ export function createHistogramView() {
     plot.redraw();
   }
 
-  trackPointer(plot.el, (x) => {
+  trackHover(plot.el, (x) => {
     if (!shown) return;
     const { lo, hi } = shown.histogram;
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);

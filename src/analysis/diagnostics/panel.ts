@@ -18,7 +18,7 @@ import '../panel-foot.css';
 import './panel.css';
 import type { DiagnosticProblem } from './problems';
 import { ResultTable } from './result-table';
-import { isProblemInSight, selectProblem, zoomToProblem } from './reveal';
+import { isProblemVisible, selectProblem, zoomToProblem } from './reveal';
 
 export interface DiagnosticsPanel extends PanelInstance {
   /** Chooses a diagnostic, unless work is under way. */
@@ -55,7 +55,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     onSelect: draw,
     onReveal: (problem) => {
       const { document } = diagnosis.results!;
-      if (!isProblemInSight(document, problem)) zoomToProblem(document, problem);
+      if (!isProblemVisible(document, problem)) zoomToProblem(document, problem);
       selectProblem(document, problem);
     },
     onAct: () => act(table.selected, true),

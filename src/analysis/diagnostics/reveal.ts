@@ -23,7 +23,7 @@ export function zoomToProblem(
 }
 
 /** Whether a problem is completely in the view, and wide enough to be seen. */
-export function isProblemInSight({ view }: AudioDocument, { start, end }: DiagnosticProblem): boolean {
+export function isProblemVisible({ view }: AudioDocument, { start, end }: DiagnosticProblem): boolean {
   return start >= view.start && end <= view.end && end - start >= (view.end - view.start) / 400;
 }
 
@@ -36,7 +36,7 @@ export function freeCentreBeside(dialog: Element | null, editor: Element | undef
   const editorBox = editor?.getBoundingClientRect();
   if (!box || !editorBox || box.left > editorBox.right || box.right < editorBox.left) return 0.5;
   const before = box.left - editorBox.left;
-  const behind = editorBox.right - box.right;
-  if (Math.max(before, behind) < minFreeWidth) return 0.5;
-  return (behind > before ? editorBox.width - behind / 2 : before / 2) / editorBox.width;
+  const after = editorBox.right - box.right;
+  if (Math.max(before, after) < minFreeWidth) return 0.5;
+  return (after > before ? editorBox.width - after / 2 : before / 2) / editorBox.width;
 }

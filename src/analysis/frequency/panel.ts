@@ -8,7 +8,7 @@ import { buildElement } from '../../core/ui/element';
 import { frequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend, type LegendEntry } from '../legend';
-import { plotArea, trackPointer } from '../plot-frame';
+import { plotArea, trackHover } from '../plot-frame';
 import { CurrentSpectrum } from './current-spectrum';
 import { HoldSlots } from './hold-slots';
 import '../analysis-panel.css';
@@ -194,7 +194,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     plot.redraw();
   }
 
-  trackPointer(plot.el, moveCursor);
+  trackHover(plot.el, moveCursor);
   plot.el.addEventListener('keydown', (event) => {
     const { left, right } = plotArea(plot.el.clientWidth, plot.el.clientHeight);
     const step = { ArrowLeft: -4, ArrowRight: 4 }[event.key];

@@ -5,7 +5,7 @@ import { outputMatrix, sendMatrix } from './mix-matrix';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
 import { PositionHistory } from './position-history';
-import { isRoutedAlike, type Routing, routeTracks } from './routing';
+import { hasSameRouting, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
 import { makeBuffers } from './sum';
@@ -71,7 +71,7 @@ export class Mixer {
   set({ tracks, master, surround = false, panLaw }: PackedGraph, rampFrames = 0): void {
     if (surround !== (this.channels === 6)) this.#reset(surround ? 6 : 2);
     const law = panExponent(panLaw);
-    const isRerouted = law !== this.#context.panLaw || !isRoutedAlike(tracks, this.#graphTracks);
+    const isRerouted = law !== this.#context.panLaw || !hasSameRouting(tracks, this.#graphTracks);
     this.#context.panLaw = law;
     this.#rampFrames = rampFrames;
     const removed = isRerouted ? this.#updateTracks(tracks) : [];

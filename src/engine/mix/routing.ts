@@ -50,7 +50,7 @@ export function tracksInMix(tracks: Tracks): ReadonlySet<string> {
 }
 
 /** Whether two lists of tracks have the same routing, however else the tracks differ. */
-export function isRoutedAlike(tracks: Tracks, others: Tracks): boolean {
+export function hasSameRouting(tracks: Tracks, others: Tracks): boolean {
   return (
     tracks.length === others.length &&
     tracks.every((track, i) => track === others[i] || routingKey(track) === routingKey(others[i]))

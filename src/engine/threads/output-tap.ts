@@ -2,7 +2,7 @@
 const tapFrames = 16384;
 
 /** A ring buffer of the last frames that were played, for analyzers. */
-export class OutputTap {
+export class OutputTapBuffer {
   readonly #left = new Float32Array(tapFrames);
   readonly #right = new Float32Array(tapFrames);
   #next = 0;

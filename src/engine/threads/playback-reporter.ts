@@ -1,7 +1,7 @@
 import { silenceThreshold } from '../mix/tail-length';
 import type { LiveMix } from './live-mix';
 import type { MixerReport } from './mixer-messages';
-import { OutputTap } from './output-tap';
+import { OutputTapBuffer } from './output-tap';
 
 type MeterReport = Extract<MixerReport, { type: 'meters' }>;
 
@@ -40,7 +40,7 @@ export class PlaybackReporter {
   readonly #meters: FrameTimer;
   readonly #readouts: FrameTimer;
   readonly #taps: FrameTimer;
-  readonly #outputTap = new OutputTap();
+  readonly #outputTap = new OutputTapBuffer();
   #leftPeak = 0;
   #rightPeak = 0;
 

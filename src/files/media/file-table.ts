@@ -12,7 +12,7 @@ import { isFolderItem, ombrixSdk } from '../sdk';
 import { deleteStored } from './delete-stored';
 import type { MediaFolders } from './media-folders';
 import {
-  formatSeconds,
+  formatMediaTime,
   isAudioFileName,
   isLocalItem,
   type MediaItem,
@@ -77,7 +77,7 @@ export function createFileTable(
         createIcon(icon, 14),
         buildLongName(name),
       ),
-      buildElement('td.number', facts?.duration ? formatSeconds(facts.duration) : ''),
+      buildElement('td.number', facts?.duration ? formatMediaTime(facts.duration) : ''),
       buildElement('td', isFolder ? 'Folder' : format),
       buildElement('td.number', isFolder ? '' : formatFileSize(size)),
     );

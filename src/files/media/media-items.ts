@@ -77,7 +77,7 @@ export function probeSummary({ format, sampleRate = 0, bitDepth, channels }: Pro
 }
 
 /** Formats seconds as "0:03.500". */
-export function formatSeconds(seconds: number): string {
+export function formatMediaTime(seconds: number): string {
   return formatTimeText(Math.round(seconds * 1000), 1000);
 }
 

@@ -18,7 +18,7 @@ export class MediaListing {
    * The path of the item to select as soon as it is listed, so that a folder that is opened again has its old
    * selection.
    */
-  #wantedPath = '';
+  #selectedPath = '';
 
   constructor(app: App, folders: MediaFolders) {
     this.#app = app;
@@ -47,7 +47,7 @@ export class MediaListing {
   update(): void {
     const audioOnly = this.#app.prefs.get('mediaAudioOnly');
     this.#items = filterMediaItems(this.#folders.items, { query: this.#query, audioOnly });
-    this.#selected = this.#items.find(({ path }) => path === this.#wantedPath) ?? null;
+    this.#selected = this.#items.find(({ path }) => path === this.#selectedPath) ?? null;
   }
 
   search(query: string): void {
@@ -56,7 +56,7 @@ export class MediaListing {
   }
 
   select(item: MediaItem): void {
-    this.#wantedPath = item.path;
+    this.#selectedPath = item.path;
     this.#selected = item;
   }
 
@@ -77,7 +77,7 @@ export class MediaListing {
     if (!this.#folders.started) void this.#folders.start();
     if (!isAudioFileName(path)) this.#app.prefs.set('mediaAudioOnly', false);
     this.#query = '';
-    this.#wantedPath = path;
+    this.#selectedPath = path;
     const parent = cloudParentPath(path);
     // All imported files are shown in one list, not in their separate folders.
     await this.#folders.open(parent.startsWith(`${importsFolder}/`) ? importsFolder : parent);

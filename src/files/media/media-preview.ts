@@ -10,7 +10,7 @@ import { writeWav } from '../formats/wav-file';
 import { getCloudReadUrl, readCloudFile } from '../sdk';
 import { readLocalFile } from './local-folders';
 import type { MediaFolders } from './media-folders';
-import { formatSeconds, isLocalItem, type MediaItem } from './media-items';
+import { formatMediaTime, isLocalItem, type MediaItem } from './media-items';
 
 /** The maximum size of files that are decoded first because the browser can't play them directly. */
 const maxDecodedBytes = 300 * 1024 ** 2;
@@ -152,7 +152,7 @@ export class MediaPreview {
     }
     this.#slider.disabled = !hasDuration;
     this.#slider.valueAsNumber = hasDuration ? (currentTime / duration) * sliderSteps : 0;
-    const time = formatSeconds(this.#item ? currentTime : 0);
+    const time = formatMediaTime(this.#item ? currentTime : 0);
     this.#time.textContent = this.#slider.ariaValueText = time;
   }
 }

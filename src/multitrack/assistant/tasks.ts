@@ -46,11 +46,11 @@ export class AssistantTasks {
   readonly #preview: FilePreview;
   readonly #onBusyChange: () => void;
 
-  constructor(app: App, edits: AssistantEdits, preview: FilePreview, onBusy: () => void) {
+  constructor(app: App, edits: AssistantEdits, preview: FilePreview, onBusyChange: () => void) {
     this.#app = app;
     this.#edits = edits;
     this.#preview = preview;
-    this.#onBusyChange = onBusy;
+    this.#onBusyChange = onBusyChange;
   }
 
   async matchLoudness(): Promise<void> {

@@ -8,7 +8,7 @@ import { requestPersistentStorage } from '../../files/persistent-storage';
 import { retryWithFreedQuota } from '../../files/quota-error';
 import { addRecentFile } from '../../files/recent';
 import { reportStoredFile } from '../../files/replaced-files';
-import { offerDownloadInstead, placeText } from '../../files/save';
+import { folderText, offerDownloadInstead } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
@@ -118,7 +118,7 @@ async function store(
   if (!place) return false;
   const isSaved = await write(app, session, place, { copy });
   const folder = cloudParentPath(place.path);
-  app.setStatus(isSaved ? `Saved ${place.name} to ${placeText(folder)}` : 'Cancelled');
+  app.setStatus(isSaved ? `Saved ${place.name} to ${folderText(folder)}` : 'Cancelled');
   return isSaved;
 }
 

@@ -76,8 +76,8 @@ export class SyncedVideo {
       onReady();
     });
     this.el.addEventListener('seeked', () => {
-      const took = (performance.now() - this.#seekStart) / 1000;
-      this.#averageSeekTime = Math.min(maxDrift, (this.#averageSeekTime + took) / 2);
+      const seekTime = (performance.now() - this.#seekStart) / 1000;
+      this.#averageSeekTime = Math.min(maxDrift, (this.#averageSeekTime + seekTime) / 2);
       this.#seekPending();
     });
     // Also sent when playback continues after a seek.

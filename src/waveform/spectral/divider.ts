@@ -34,11 +34,11 @@ export class SpectralDivider {
       const store = () => {
         if (this.#draft !== null) this.#store(this.#draft);
       };
-      const takeBack = () => {
+      const revert = () => {
         this.#draft = null;
         this.#view.layout();
       };
-      return { move: (event) => this.#dragTo(event), end: store, cancel: store, revert: takeBack };
+      return { move: (event) => this.#dragTo(event), end: store, cancel: store, revert };
     });
     this.el.addEventListener('dblclick', () => this.#store(defaultShare));
     this.el.addEventListener('keydown', (event) => {
