@@ -20,7 +20,7 @@ export function buildInfoFrame(
 ): Uint8Array<ArrayBuffer> | null {
   const first = parseMpegFrameHeader(firstHeader, 0);
   if (!first) return null;
-  // The exact average, due to padding.
+  // The average frame length, since some frames are padded by a byte.
   const meanLength = ((first.samples / 8) * first.bitrate * 1000) / first.sampleRate;
   const frames = Math.round(streamBytes / meanLength);
   const padding = Math.min(4095, Math.max(0, frames * first.samples - encoderDelay - samples));
