@@ -15,7 +15,7 @@ import { formatSeconds } from './seconds-text';
 const maxNoiseSeconds = 30;
 const hasAudio = ({ length }: AudioDocument) => length > 0;
 
-/** Commands that capture what restoration effects need to know about a file. */
+/** Commands that capture the noise print or learn the sound model of a file, for restoration effects. */
 export const restorationCommands = [
   audioCommand({
     id: 'fx.captureNoisePrint',

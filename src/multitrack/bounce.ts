@@ -221,7 +221,10 @@ export async function mergeClips(
 function nextClipStart(state: SessionState, clips: readonly Clip[], end: number): number {
   const others = trackClips(state, clips[0].trackId).filter((clip) => !clips.includes(clip));
   const later = others.filter((clip) => clipEnd(clip) > end);
-  return later.reduce((room, { start }) => Math.min(room, Math.max(start, end)), Number.POSITIVE_INFINITY);
+  return later.reduce(
+    (nearest, { start }) => Math.min(nearest, Math.max(start, end)),
+    Number.POSITIVE_INFINITY,
+  );
 }
 
 /** Fades out the tail of a clip before the next clip on its track. */

@@ -13,7 +13,10 @@ export function frameAt(clip: Span, edge: ClipEdge, depth = 0): number {
   return edge === 'in' ? clip.start + depth : clipEnd(clip) - depth;
 }
 
-/** The index of the first frame inside of that position. With a `depth` of -1, it is the frame next to the clip. */
+/**
+ * The frame just inside the position that is `depth` frames from an edge. With a `depth` of -1, it is the frame next to
+ * the clip.
+ */
 export function frameInside(clip: Span, edge: ClipEdge, depth: number): number {
   return frameAt(clip, edge, depth) - (edge === 'in' ? 0 : 1);
 }

@@ -14,7 +14,7 @@ interface Fitted {
 
 /**
  * Fits clips to sources that become shorter and longer again. Shortened clips are restored, unless their edges were
- * edited in between, and only up to clips that were added or moved behind them.
+ * edited in between, and only up to clips that were added or moved after them.
  */
 export class ClipFitter {
   readonly #fitted = new Map<string, Fitted>();
@@ -47,8 +47,8 @@ export class ClipFitter {
   }
 
   /**
-   * The original clip, up to the first clip that was not behind it before. Otherwise it would cover that one, or
-   * continue after it.
+   * The original clip, up to the first clip that was not at this distance after it before. Otherwise it would cover
+   * that one, or continue after it.
    */
   #restorable(clip: Clip, state: SessionState): Clip {
     const fitted = this.#fittedOf(clip);

@@ -34,7 +34,10 @@ export async function clipRmsLevel({ pool }: SessionDocument, clip: Clip): Promi
   return count === 0 ? Number.NEGATIVE_INFINITY : 10 * Math.log10(sum / count || 1e-12) + clip.gain;
 }
 
-/** The audio of a clip without its gain, fades and effects. Null: no media, or the clip starts behind its end. */
+/**
+ * The audio of a clip without its gain, fades and effects. Null: no media, or the clip starts after the end of its
+ * source.
+ */
 export function clipChannels(
   { pool }: SessionDocument,
   { sourceId, offset, length, loop }: Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop'>,

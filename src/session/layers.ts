@@ -52,7 +52,7 @@ interface Run {
   readonly pieces: Clip[];
   /** The position in the stacking order, from the bottom. */
   readonly rank: number;
-  /** The span of the run with all other pieces of the clip that adjoin it since the time between them was deleted. */
+  /** The span of the run and of the pieces beside it that are separated from it only by deleted time. */
   readonly uncutSpan: [start: number, end: number];
   parts: FrameSpan[];
   readonly fades: Record<ClipEdge, EdgeFade | null>;
@@ -185,7 +185,10 @@ function applyKept(run: Run, edge: ClipEdge, runs: readonly Run[]): void {
   run.fades[edge] = heard;
 }
 
-/** The topmost lower run that begins before a fade and lasts throughout it, seen from the edge inwards. */
+/**
+ * The topmost lower run that begins before a fade and lasts throughout it. At the end of a clip, the same with start
+ * and end exchanged.
+ */
 function findLower(run: Run, edge: ClipEdge, { from, to }: EdgeFade, runs: readonly Run[]): Run | null {
   const [start, end] = spanBetween(run, edge, 0, Math.min(run.length, to));
   const underlies = (lower: Run) =>
@@ -233,7 +236,7 @@ export function findPairs(left: Run, right: Run): Overlap[] {
   return pairs;
 }
 
-/** The layers of the pieces of a run, which can be thousands, as can its parts. */
+/** Distributes the parts and fades of a run over its pieces. Binary search, since there can be thousands of both. */
 function layersOf(run: Run): [Clip, Layer][] {
   const starts = run.parts.map(([start]) => start);
   const ends = run.parts.map(([, end]) => end);

@@ -240,6 +240,6 @@ export function addNoiseBurst(
 }
 
 export function scaleToPeak(buffer: Float32Array, peak: number): Float32Array {
-  const highest = buffer.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  const highest = buffer.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
   return highest > 0 ? buffer.map((sample) => (sample * peak) / highest) : buffer;
 }

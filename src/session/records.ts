@@ -6,8 +6,8 @@ import type { SurroundSettings } from '../engine/mix/graph';
 import type { SoundAssistantSettings } from './assistant/settings';
 
 /**
- * A session without its audio. An edit makes a new state that shares all unchanged tracks, clips and lists: drawing,
- * playback and saving compare by identity. Positions are whole frames.
+ * A session without its audio. Immutable, with structural sharing: an edit makes a new state that shares all unchanged
+ * tracks, clips and lists. Drawing, playback and saving compare by identity. Positions are whole frames.
  */
 export interface SessionState extends TimelineState {
   readonly bitDepth: number;

@@ -57,7 +57,7 @@ test('returns speech unchanged when it is aligned with itself', () => {
   const speech = speak(timing, 120);
   const { channels, path } = alignSpeech([speech], [speech], rate, { precision: 'high' });
   expect(path.every(([a, b]) => a === b)).toBe(true);
-  const worst = speech.reduce((most, sample, i) => Math.max(most, Math.abs(sample - channels[0][i])), 0);
+  const worst = speech.reduce((max, sample, i) => Math.max(max, Math.abs(sample - channels[0][i])), 0);
   expect(worst).toBeLessThan(1e-5);
 });
 

@@ -23,8 +23,8 @@ export interface AlignedSpeech {
 const windowSeconds = 0.015;
 const searchSeconds = 0.008;
 /**
- * The largest time difference between both recordings, in seconds and relative to the longer one. `minSeconds` is
- * allowed regardless of `maxCells`.
+ * The largest time difference between both recordings: in seconds or relative to the longer one, whichever is larger.
+ * `minSeconds` is allowed regardless of `maxCells`.
  */
 const maxDrift = { seconds: 1.5, share: 0.3, minSeconds: 1 };
 /** Limits the size of the search band, and so the time and memory for long clips. */

@@ -52,7 +52,7 @@ export function buildFileGraph(app: App, document: AudioDocument): PlaybackGraph
     master: { gain: 1, mono: channels.length === 1 },
   };
   for (const hook of fileGraphHooks) hook(graph, document);
-  // Behind the effects, so that it filters their output.
+  // Last in the chain, so that it filters the output of the effects.
   filterFileGraph(app, graph, document);
 
   const text = JSON.stringify(graph, omitEffectData);

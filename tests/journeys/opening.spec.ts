@@ -11,7 +11,7 @@ test('compressed files open at their own sample rate', async ({ page }) => {
   const facts = page.locator('.status-bar');
   await openFile(page, 'a.aac', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'adts'));
   await expect(facts).toContainText('44100 Hz');
-  // The index is behind the audio in this file.
+  // The index is after the audio in this file.
   await openFile(page, 'a.m4a', make(44100, '-c:a', 'aac', '-b:a', '320k', '-f', 'ipod'));
   await expect(facts).toContainText('44100 Hz');
   await openFile(page, 'a.flac', make(96000, '-f', 'flac'));

@@ -50,7 +50,7 @@ export class Batch {
     return listFavorites(this.#app.prefs).find(({ id }) => id === this.settings.favorite) ?? null;
   }
 
-  /** The progress of the run, or the outcome of the last one until the list changes. */
+  /** The progress of the run or, as long as processed files are listed, the outcome of the last one. */
   get summary(): string {
     const { length } = this.#items;
     if (this.running) {
@@ -123,7 +123,7 @@ export class Batch {
     this.#events.onChange();
   }
 
-  /** Ranges of closed files stay, since they keep a reference to the document. */
+  /** Removes closed files. Ranges of them stay, and can still be processed. */
   #removeClosedFiles(): void {
     const { documents } = this.#app;
     const remaining = this.#items.filter(

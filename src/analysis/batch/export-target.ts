@@ -27,7 +27,7 @@ export interface ExportTarget {
   finish(archiveName: string): Promise<void>;
 }
 
-/** The files of a run, from which a target avoids conflicts of names. */
+/** The names that a run writes and the files that it reads, so that a target can avoid conflicts. */
 export interface ExportPlan {
   /** The names of the exported files, in the order of the list. */
   readonly names: readonly string[];

@@ -174,7 +174,7 @@ export class Diagnosis {
     this.#job.setCaption(document === this.#app.active ? outcome : '');
   }
 
-  /** Discards the results after any other change of the file. */
+  /** Discards the results if the file was changed by anything but an action on them. */
   #discardOutdated(document: unknown): void {
     const { results } = this;
     if (!results || results.document !== document || results.state === results.document.state) return;

@@ -267,7 +267,7 @@ describe('silences', () => {
     Math.floor(i / rate) % 2 === 1 ? 0.5 * Math.sin((2 * Math.PI * 1000 * i) / rate) : 0;
   const samples = wave(5 * rate, tone);
 
-  test('are shortened, and the sound behind them moves with its markers', async () => {
+  test('are shortened, and the sound after them moves with its markers', async () => {
     const { problems } = await scan('deleteSilence', [samples, samples]);
     const before = {
       ...createState(samples, samples),

@@ -35,8 +35,8 @@ export function freeCentreBeside(dialog: Element | null, editor: Element | undef
   const box = dialog?.getBoundingClientRect();
   const editorBox = editor?.getBoundingClientRect();
   if (!box || !editorBox || box.left > editorBox.right || box.right < editorBox.left) return 0.5;
-  const before = box.left - editorBox.left;
+  const leftWidth = box.left - editorBox.left;
   const after = editorBox.right - box.right;
-  if (Math.max(before, after) < minFreeWidth) return 0.5;
-  return (after > before ? editorBox.width - after / 2 : before / 2) / editorBox.width;
+  if (Math.max(leftWidth, after) < minFreeWidth) return 0.5;
+  return (after > leftWidth ? editorBox.width - after / 2 : leftWidth / 2) / editorBox.width;
 }

@@ -95,13 +95,13 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     const status = entry.measured && !loudness ? 'Changed since scan' : entry.status;
     if (!loudness) return ['', '', '', '', '', status];
     const { integrated, rmsDb, peakDb, truePeakDb, range } = loudness;
-    const figure = (value: number, unit: string) => `${formatReading(value, 1)} ${unit}`;
+    const formatValue = (value: number, unit: string) => `${formatReading(value, 1)} ${unit}`;
     return [
-      figure(integrated, 'LUFS'),
-      figure(rmsDb, 'dB'),
-      figure(peakDb, 'dB'),
-      figure(truePeakDb, 'dBTP'),
-      figure(range, 'LU'),
+      formatValue(integrated, 'LUFS'),
+      formatValue(rmsDb, 'dB'),
+      formatValue(peakDb, 'dB'),
+      formatValue(truePeakDb, 'dBTP'),
+      formatValue(range, 'LU'),
       status,
     ];
   }

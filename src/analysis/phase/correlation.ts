@@ -39,6 +39,6 @@ export function describeCorrelation(correlation: number): string {
     [0, 'wide stereo'],
     [-0.3, 'very wide, check mono compatibility'],
   ] as const;
-  const meaning = meanings.find(([least]) => correlation > least)?.[1] ?? 'out of phase';
+  const meaning = meanings.find(([min]) => correlation > min)?.[1] ?? 'out of phase';
   return `${formatCorrelation(correlation)}, ${meaning}`;
 }

@@ -102,7 +102,7 @@ export class PhaseScope {
       Math.min(densityResolution - 1, Math.floor((share / 2) * densityResolution));
     for (let i = 0; i < density.length; i++) density[i] = density[i] > minDensity ? 0.9 * density[i] : 0;
     for (const [x, y] of points) density[cellOf(1 - y) * densityResolution + cellOf(x + 1)]++;
-    const maxDensity = density.reduce((most, count) => Math.max(most, count), 0);
+    const maxDensity = density.reduce((max, count) => Math.max(max, count), 0);
     const [red, green, blue] = parseCssColor(readCssVar('--wave'));
     const picture = new ImageData(densityResolution, densityResolution);
     const { data } = picture;

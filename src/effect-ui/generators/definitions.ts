@@ -39,7 +39,7 @@ const component = (n: number) => {
   ];
 };
 
-/** Offered where there is a selection that the new sound may take the place of. */
+/** Offered if there is a selection, which the new sound can replace. */
 export const placementParam = choiceParam(
   'placement',
   'Placement',

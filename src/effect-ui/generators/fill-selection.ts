@@ -9,7 +9,7 @@ export function choosePlacement(context: EffectDialogContext): HTMLElement | nul
   return activeAudioDocument(context.app)?.hasSelection ? paramControls(context, ['placement']) : null;
 }
 
-/** The duration of sound that may replace the selection. */
+/** The state of the placement in a generator's dialog: whether the sound will fill the selection. */
 export interface SelectionFill {
   /** Whether it replaces the selection. */
   readonly isOn: boolean;
@@ -20,8 +20,8 @@ export interface SelectionFill {
 }
 
 /**
- * Sets the duration to that of the selection while "Replace Selection" is chosen, so that a bleep over a word moves
- * nothing behind it. Another duration can still be typed. "Insert at Playhead" restores the previous one.
+ * Sets the duration to that of the selection while "Replace Selection" is chosen, so that a bleep over a word does not
+ * move the audio after it. Another duration can still be typed. "Insert at Playhead" restores the previous one.
  */
 export function fillSelection(context: EffectDialogContext): SelectionFill {
   const file = activeAudioDocument(context.app);

@@ -17,7 +17,7 @@ const tone: ToneSpec = {
   volumeDb: -6,
 };
 const mean = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample, 0) / samples.length;
-const peak = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+const peak = (samples: Float32Array) => samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
 
 describe('tones', () => {
   test('have the exact phase and level', () => {

@@ -46,14 +46,14 @@ async function requestSpeech(
   rate: number,
   signal: AbortSignal,
 ): Promise<Float32Array<ArrayBuffer>[]> {
-  let answer: unknown;
+  let speech: unknown;
   try {
-    answer = await sdk.ai!.txt2speech!(text.trim(), speechOptions(voice, language, neural));
+    speech = await sdk.ai!.txt2speech!(text.trim(), speechOptions(voice, language, neural));
   } catch (error) {
     throw new UserError(`Speech could not be generated: ${errorText(error)}`);
   }
   signal.throwIfAborted();
-  const file = await fetchSpeech(answer, signal);
+  const file = await fetchSpeech(speech, signal);
   const { channels, sampleRate } = await files!.decodeAudioFile(await file.arrayBuffer(), 'speech.mp3');
   const dsp = await loadDsp();
   return channels.map((channel) =>
@@ -61,9 +61,9 @@ async function requestSpeech(
   );
 }
 
-async function fetchSpeech(answer: unknown, signal: AbortSignal): Promise<Response> {
-  const { src, currentSrc } = (answer ?? {}) as { src?: string; currentSrc?: string };
-  const address = src || currentSrc || (typeof answer === 'string' ? answer : '');
+async function fetchSpeech(speech: unknown, signal: AbortSignal): Promise<Response> {
+  const { src, currentSrc } = (speech ?? {}) as { src?: string; currentSrc?: string };
+  const address = src || currentSrc || (typeof speech === 'string' ? speech : '');
   if (!address) throw new UserError('The speech service returned no audio.');
   try {
     const response = await fetch(address, { signal });

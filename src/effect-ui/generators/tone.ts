@@ -101,7 +101,7 @@ export function toneCyclePreview(
       0,
     );
   });
-  const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  const peak = samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
   return peak > 0 ? samples.map((sample) => sample / peak) : samples;
 }
 

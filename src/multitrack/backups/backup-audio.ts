@@ -3,7 +3,7 @@ import { retryWithFreedQuota } from '../../files/quota-error';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
 import { isStored, type PoolSource } from '../../session/pool';
-import { type BackupMedia, cleanKey } from './manifest';
+import { type BackupMedia, sanitizeKey } from './manifest';
 import type { SessionBackup } from './session-backup';
 import type { BackupStore } from './store';
 
@@ -52,35 +52,35 @@ export class BackupAudio {
    */
   async write(
     session: SessionDocument,
-    sounds: readonly SessionMedia[],
+    sessionMedia: readonly SessionMedia[],
     heardAt: number,
     writeManifest: (media: readonly BackupMedia[]) => Promise<unknown>,
   ): Promise<BackupMedia[]> {
     const written = this.#writtenOf(session);
     const list = () =>
-      sounds.flatMap(({ id, file }) => {
+      sessionMedia.flatMap(({ id, file }) => {
         const media = written.get(id);
         return media ? [{ ...media, file }] : [];
       });
     this.keysInUse = new Set(list().map(({ key }) => key));
     const pending = new Map<SessionMedia, BackupMedia>();
-    for (const sound of sounds) {
-      const media = { ...this.#describe(session, sound), heardAt };
+    for (const item of sessionMedia) {
+      const media = { ...this.#describe(session, item), heardAt };
       this.keysInUse.add(media.key);
-      if (await this.#store.hasMedia(media)) written.set(sound.id, media);
-      else pending.set(sound, media);
+      if (await this.#store.hasMedia(media)) written.set(item.id, media);
+      else pending.set(item, media);
     }
     // Audio that is not saved with the session comes first, since the page may be closed before all is written.
     const isSaved = ([{ id, channels }]: readonly [SessionMedia, BackupMedia]) =>
       isStored(session.pool.get(id)!, channels);
     let lastManifestAt = Number.NEGATIVE_INFINITY;
-    for (const [sound, media] of [...pending].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
+    for (const [item, media] of [...pending].sort((a, b) => Number(isSaved(a)) - Number(isSaved(b)))) {
       if (performance.now() - lastManifestAt > manifestIntervalMs) {
         await writeManifest(list());
         lastManifestAt = performance.now();
       }
-      await this.#writeOne(sound, media);
-      written.set(sound.id, media);
+      await this.#writeOne(item, media);
+      written.set(item.id, media);
     }
     return list();
   }
@@ -92,7 +92,8 @@ export class BackupAudio {
   }
 
   #describe(session: SessionDocument, { id, file, channels }: SessionMedia): BackupMedia {
-    const key = this.#keys.get(channels) ?? cleanKey(this.#tab, session.id, id, (++this.#count).toString(36));
+    const key =
+      this.#keys.get(channels) ?? sanitizeKey(this.#tab, session.id, id, (++this.#count).toString(36));
     this.#keys.set(channels, key);
     return { file, key, frames: channels[0].length, channels: channels.length };
   }

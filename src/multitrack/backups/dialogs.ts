@@ -46,16 +46,16 @@ export async function showRestoreSessionsDialog(
     ],
   });
   const restored: SessionDocument[] = [];
-  const answered = new Set(manifests);
+  const handled = new Set(manifests);
   for (const { manifest, box } of restores ? rows : []) {
     if (!box.checked) continue;
     try {
       restored.push(await backups.restore(manifest, { afterCrash: true }));
       // If this page crashes before it has made a backup, the session is offered again.
-      answered.delete(manifest);
+      handled.delete(manifest);
     } catch (error) {
       if (isCancellation(error)) {
-        answered.delete(manifest);
+        handled.delete(manifest);
         continue;
       }
       console.error('[session backup] restore failed', error);
@@ -65,7 +65,7 @@ export async function showRestoreSessionsDialog(
   const { length } = restored;
   if (length === 1) app.notify('Restored 1 session. Save to keep it.');
   else if (length > 1) app.notify(`Restored ${length} sessions. Save to keep them.`);
-  await backups.markOffered([...answered]);
+  await backups.markOffered([...handled]);
   await backups.run();
   return restored;
 }

@@ -64,12 +64,12 @@ export interface BackupSource {
   readonly copy?: string;
   /** Copies that were written from this time on are at least as new as the backup. In milliseconds since 1970. */
   readonly copiedSince?: number;
-  /** The keys of autosaved takes with all of its audio. */
+  /** The keys of the autosaved takes, if they contain the whole current audio of the source. */
   readonly takes?: readonly string[];
 }
 
 /** Keys are used as file names, so they consist of letters, digits and hyphens. */
-export function cleanKey(...parts: readonly (string | number)[]): string {
+export function sanitizeKey(...parts: readonly (string | number)[]): string {
   return parts.join('-').replace(/[^a-z0-9-]/gi, '');
 }
 

@@ -24,7 +24,7 @@ import type { BackupStore } from './store';
 export async function restoreBackup(
   app: App,
   manifest: BackupManifest,
-  { store, sounds, afterCrash }: { store: BackupStore; sounds: BackupAudio; afterCrash: boolean },
+  { store, audio, afterCrash }: { store: BackupStore; audio: BackupAudio; afterCrash: boolean },
 ): Promise<SessionDocument> {
   const { text, name, source, media, sources = [] } = manifest;
   const isOpen = app.documents.some((document) => document.source.path === source.path);
@@ -44,7 +44,7 @@ export async function restoreBackup(
       const { path, isNewer } = recoveredSources.get(id) ?? {};
       const key = keys.get(file);
       const known = sources.find((source) => source.id === id);
-      // Its stored file is newer than the audio in the backup.
+      // Whether only the stored file of the source had its latest audio.
       const isInFile = known?.path && !known.isChanged && !known.isStored && known.isKept === false;
       const saved = afterCrash && isInFile && (await readCloudFile(known.path!).catch(() => null));
       if (saved) return saved;
@@ -54,7 +54,7 @@ export async function restoreBackup(
     },
   });
   session.savedState = null;
-  adoptBackupMedia(app, session, manifest, sounds, recoveredSources);
+  adoptBackupMedia(app, session, manifest, audio, recoveredSources);
   return session;
 }
 
@@ -63,7 +63,7 @@ function adoptBackupMedia(
   app: App,
   session: SessionDocument,
   { text, media, sources = [] }: BackupManifest,
-  sounds: BackupAudio,
+  audio: BackupAudio,
   recoveredSources: ReadonlyMap<string, RecoveredSource>,
 ): void {
   const backedUpMedia = new Map(media.map((item) => [item.file, item]));
@@ -73,11 +73,11 @@ function adoptBackupMedia(
     const item = backedUpMedia.get(file);
     if (!item) continue;
     // Keeps the earlier audio in use until the next backup has the newer one.
-    sounds.adoptMedia(session, id, item);
+    audio.adoptMedia(session, id, item);
     const { file: recovered, version } = recoveredSources.get(id) ?? {};
     const isOther = recovered || (version && version !== backupSources.get(id)?.version);
     if (channels.length === 0 || isOther || backupSources.get(id)?.isKept === false) continue;
-    sounds.adoptKey(channels, item.key);
+    audio.adoptKey(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
     const { takes = [], copy, copiedSince = 0 } = backupSources.get(id) ?? {};

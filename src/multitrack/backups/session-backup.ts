@@ -11,12 +11,12 @@ import { BackupAudio } from './backup-audio';
 import {
   type BackupManifest,
   type BackupMedia,
-  cleanKey,
   expiredBackups,
   leastNeededBackups,
   newestFirst,
   offerableBackups,
   orderOf,
+  sanitizeKey,
 } from './manifest';
 import { describeBackupSource } from './recovered-media';
 import type { BackupStore } from './store';
@@ -25,7 +25,7 @@ import type { BackupStore } from './store';
 interface LastBackup {
   readonly manifest: BackupManifest;
   readonly state: SessionState;
-  readonly sounds: readonly unknown[];
+  readonly channels: readonly unknown[];
   /** Whether the session was saved or closed since. */
   readonly isSettled?: boolean;
 }
@@ -35,7 +35,7 @@ export class SessionBackup {
   readonly store: BackupStore;
   readonly #app: App;
   readonly #tab: string;
-  readonly #sounds: BackupAudio;
+  readonly #audio: BackupAudio;
   readonly #backedUp = new WeakMap<SessionDocument, LastBackup>();
   /** The manifests of incomplete backups. The next backup of the session replaces them. */
   readonly #incomplete = new WeakMap<SessionDocument, BackupManifest>();
@@ -54,7 +54,7 @@ export class SessionBackup {
     this.#app = app;
     this.store = store;
     this.#tab = tab;
-    this.#sounds = new BackupAudio(store, tab, this);
+    this.#audio = new BackupAudio(store, tab, this);
     this.#schedule();
     app.on('prefs', (key) => {
       if (key === 'sessionBackup' || key === 'sessionBackupInterval') this.#schedule();
@@ -106,10 +106,10 @@ export class SessionBackup {
     const used = [...session.usedSources].flatMap((id) => session.pool.get(id) ?? []);
     const order = Math.max(savedAt, (this.#order ?? (await this.#lastOrder())) + 1);
     this.#order = order;
-    const group = cleanKey(this.#tab, session.id);
+    const group = sanitizeKey(this.#tab, session.id);
     const facts = {
       version: 1,
-      key: this.#incomplete.get(session)?.key ?? cleanKey(group, order.toString(36)),
+      key: this.#incomplete.get(session)?.key ?? sanitizeKey(group, order.toString(36)),
       group,
       tab: this.#tab,
       name: session.name,
@@ -122,7 +122,7 @@ export class SessionBackup {
     const writeManifest = async (media: readonly BackupMedia[]) => {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
-        const isKept = keys.has(this.#sounds.keyOf(source.channels) ?? '');
+        const isKept = keys.has(this.#audio.keyOf(source.channels) ?? '');
         return describeBackupSource(this.#app, source, startedAt, isKept);
       });
       const offered = !this.#app.documents.includes(session);
@@ -131,8 +131,10 @@ export class SessionBackup {
       await this.store.writeManifest(manifest);
       return manifest;
     };
-    const sounds = media.filter(({ channels }) => channels.length > 0);
-    const manifest = await writeManifest(await this.#sounds.write(session, sounds, startedAt, writeManifest));
+    const availableMedia = media.filter(({ channels }) => channels.length > 0);
+    const manifest = await writeManifest(
+      await this.#audio.write(session, availableMedia, startedAt, writeManifest),
+    );
     this.#incomplete.delete(session);
     await this.#deleteExpired();
     return manifest;
@@ -191,7 +193,7 @@ export class SessionBackup {
   /** Opens a backup as a new session or, after a crash, as the original one. */
   async restore(manifest: BackupManifest, { afterCrash = false } = {}): Promise<SessionDocument> {
     const { restoreBackup } = await import('./restore-backup');
-    const options = { store: this.store, sounds: this.#sounds, afterCrash };
+    const options = { store: this.store, audio: this.#audio, afterCrash };
     const session = await restoreBackup(this.#app, manifest, options);
     if (afterCrash) {
       this.#restoredFrom.set(session, manifest);
@@ -211,20 +213,20 @@ export class SessionBackup {
   async #backUpAll(): Promise<void> {
     for (const session of this.#app.documents.filter(isSession)) {
       const { state, pool, usedSources } = session;
-      const sounds = [...usedSources].map((id) => pool.get(id)?.channels);
+      const channels = [...usedSources].map((id) => pool.get(id)?.channels);
       const lastBackup = this.#backedUp.get(session);
       const isUpToDate =
         lastBackup?.state === state &&
         // Undoing beyond the saved state makes it unsaved again.
         !(lastBackup.isSettled && session.dirty) &&
-        lastBackup.sounds.every((sound, index) => sound === sounds[index]) &&
+        lastBackup.channels.every((source, index) => source === channels[index]) &&
         // Browsers can clear the storage of an open page.
         (await this.store.has(lastBackup.manifest.key));
       if (isUpToDate || (!lastBackup && !session.dirty) || session.renders?.busy) continue;
       try {
         const manifest = await this.backup(session);
         if (!lastBackup) session.on('close', () => this.#markSettled(session));
-        this.#backedUp.set(session, { manifest, state, sounds });
+        this.#backedUp.set(session, { manifest, state, channels });
         // The session may have been saved or closed in the meantime.
         if (!session.dirty || !this.#app.documents.includes(session)) this.#markSettled(session);
       } catch (error) {
@@ -274,7 +276,7 @@ export class SessionBackup {
     removed?: readonly BackupManifest[],
   ): Promise<void> {
     const tab = this.#tab;
-    const keysInUse = this.#sounds.keysInUse;
+    const keysInUse = this.#audio.keysInUse;
     await this.store.sweepMedia(manifests, { tab, liveTabs: await liveTabs(tab), keysInUse, removed });
   }
 

@@ -49,7 +49,7 @@ export class BackupStore {
       for (let start = 0; start < frames; start += blockFrames) {
         const count = Math.min(blockFrames, frames - start);
         for (const [index, channel] of channels.entries()) channel.read(start, samples[index], 0, count);
-        samples = await file.write(samples.map((room) => room.subarray(0, count)));
+        samples = await file.write(samples.map((buffer) => buffer.subarray(0, count)));
         await pause();
       }
     });

@@ -81,7 +81,7 @@ function renderCommand(command: Parameters<typeof sessionCommand>[0]): Command {
   return sessionCommand({ ...command, once: true });
 }
 
-/** Selects only these clips, from the first start to the end of the last tail. */
+/** The part of a session with only these clips, from the first start to the end of the last tail. */
 function clipsOnly(clips: readonly Clip[]): SessionPart {
   return { includesTail: true, clipIds: new Set(clips.map(({ id }) => id)) };
 }

@@ -66,7 +66,10 @@ export const openSessionArchive: FileOpener = async (app, file, name) => {
   });
 };
 
-/** Other programs compress archives, and the built-in tools of operating systems can't turn that off. */
+/**
+ * The way to open an archive that was packed by another program. Most compress the files in it, and the built-in tools
+ * of operating systems can't turn that off.
+ */
 const unpackHint =
   'Unpack the archive, open the session file, and choose Clip > Link Media to find its sounds.';
 

@@ -64,7 +64,7 @@ async function readSession(path: string): Promise<StoredSession> {
     const media = files.flatMap((file) => (file ? joinPath(folder, file) : []));
     return { name, mediaFolder: mediaFolderOf(savedAs || name), media: [...media, video?.path ?? []].flat() };
   } catch {
-    // It can be deleted, but until then it may need all files in its folder.
+    // A damaged session can be deleted. Until then, it may need all files in its media folder.
     const mediaFolder = mediaFolderOf(name);
     return { name, mediaFolder, media: [mediaFolder] };
   }

@@ -53,7 +53,7 @@ test('loads the stored version of a file of which an older one is still open', a
 });
 
 /** Reports a stored file as another tab does. */
-async function tellStored(app: App, path: string): Promise<void> {
+async function notifyStored(app: App, path: string): Promise<void> {
   const heard = new Promise((resolve) => app.on('file-stored', resolve));
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);
@@ -71,7 +71,7 @@ test.each([
     const { app, session, one, path, replace } = await storeSession(place);
     if (isClosed) await app.closeDocument(one);
     await replace();
-    await tellStored(app, path);
+    await notifyStored(app, path);
     await expect.poll(() => levels(session).slice(-2)).toEqual([0.5, 0.5]);
     await session.whenSettled();
     expect([one.dirty, session.dirty]).toEqual([false, false]);
@@ -90,7 +90,7 @@ test('does not overwrite a version that it is still reading when the session is 
     await new Promise((resolve) => setTimeout(resolve, 500));
     return read(...place);
   });
-  await tellStored(app, path);
+  await notifyStored(app, path);
   const write = vi.spyOn(fs, 'writeAll');
   await saveSession(app, session);
   expect(write.mock.lastCall![0].map((file) => file.path)).toEqual([`${folder}/Song.qvsx`]);
@@ -103,7 +103,7 @@ test('updates all versions of a session that play a file that another tab has st
   const version = await fs.write(`${folder}/Version.qvsx`, await fs.read(`${folder}/Song.qvsx`));
   const [other] = (await app.files!.openItems([version])) as SessionDocument[];
   await replace();
-  await tellStored(app, path);
+  await notifyStored(app, path);
   await expect
     .poll(() => [session, other].flatMap((one) => levels(one).slice(-2)))
     .toEqual(Array(4).fill(0.5));
@@ -113,7 +113,7 @@ test('updates all versions of a session that play a file that another tab has st
 test('unlinks a source from its original file after another tab has stored its media', async () => {
   const { app, session, one, path, replace } = await storeSession(folder);
   await replace();
-  await tellStored(app, path);
+  await notifyStored(app, path);
   await session.whenSettled();
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await session.whenSettled();
@@ -124,7 +124,7 @@ test('keeps unsaved edits when another tab stores the file', async () => {
   const { app, session, one, path, replace } = await storeSession();
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await replace();
-  await tellStored(app, path);
+  await notifyStored(app, path);
   await expect.poll(() => one.savedState).toBe(null);
   expect(levels(session).slice(-2)).toEqual([0.75, 0.5]);
 });

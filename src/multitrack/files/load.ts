@@ -74,7 +74,7 @@ async function readSession(
   const isEdited = (entry: SourceEntry) => entry.edited || (newer.has(entry.id) && isRendered(entry));
   const edited = new Set(sources.filter(isEdited).map(({ id }) => id));
   for (const id of outdatedRenders(state.clips, newer)) if (!edited.has(id)) loaded.delete(id);
-  // In the order of the file, which is that of the next one.
+  // Added in the order of the session file, which the next save keeps.
   for (const entry of sources) {
     const { id, name } = entry;
     const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;

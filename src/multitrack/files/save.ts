@@ -90,7 +90,10 @@ export async function downloadSession(app: App, session: SessionDocument): Promi
   await download(app, session, { copy: true });
 }
 
-/** Retries if another tab has just written one of the files, which is then found, or asked about. */
+/**
+ * Retries if another tab has just written one of the files. The next attempt finds that file, and chooses another name
+ * or asks whether to replace it.
+ */
 function storeWithRetry(...save: Parameters<typeof store>): Promise<boolean> {
   return store(...save).catch((error) => {
     if (!isWriteConflict(error)) throw error;

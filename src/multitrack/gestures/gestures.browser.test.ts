@@ -286,9 +286,9 @@ test('merges points at the same time, and Delete removes the merged one', async 
 test('a drag never reverts a simultaneous edit, such as a recorded take', async () => {
   const { session, lanes } = await open();
   const [clip] = session.state.clips;
-  const forget = session.on('change', ({ kind }) => {
+  const unsubscribe = session.on('change', ({ kind }) => {
     if (kind !== 'preview') return;
-    forget();
+    unsubscribe();
     const clips = [clip, { ...clip, id: 'take', start: 50_000 }];
     queueMicrotask(() => session.apply('Record', { ...session.state, clips }));
   });

@@ -50,7 +50,7 @@ export function isClipHit(hit: Hit): hit is ClipHit {
 /** The factor for all tolerances on touch screens. */
 const touchFactor = 2;
 
-/** Finds the element under a point of the lanes. `touch` increases the tolerances. */
+/** Hit test: finds the element under a point of the lanes. `touch` increases the tolerances. */
 export function hitTest(view: MultitrackView, x: number, y: number, touch = false): Hit {
   const row = view.rowAt(y);
   if (!row) return { part: 'none', row };

@@ -47,7 +47,7 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     head.hidden = !current;
     empty.hidden = current !== null;
     if (!current) {
-      for (const face of contents) face.hidden = true;
+      for (const content of contents) content.hidden = true;
       return;
     }
     const { document, track } = current;
@@ -55,12 +55,12 @@ export function createTrackPannerPanel(app: App): PanelInstance {
     const names = tracks.map(({ id, name, type }) => [id, type === 'bus' ? `${name} (Bus)` : name] as const);
     setMenuOptions(menu, names, track.id);
     el.style.setProperty('--track-color', track.color);
-    const face = master.channels !== 6 ? stereo.el : track.channels === 6 ? note : surround.el;
-    for (const other of contents) other.hidden = other !== face;
+    const content = master.channels !== 6 ? stereo.el : track.channels === 6 ? note : surround.el;
+    for (const other of contents) other.hidden = other !== content;
     const { controls } = document;
-    badge.hidden = face !== stereo.el || !controls.automated(track, 'pan');
-    if (face === surround.el) surround.render(track);
-    if (face !== stereo.el) return;
+    badge.hidden = content !== stereo.el || !controls.automated(track, 'pan');
+    if (content === surround.el) surround.render(track);
+    if (content !== stereo.el) return;
     stereo.show(controls.value(track, 'pan'));
     if (app.engine.playing) redraw();
   }

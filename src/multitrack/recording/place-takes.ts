@@ -6,7 +6,7 @@ import { stripExtension } from '../../core/file-names';
 import type { FrameRange } from '../../core/frame-range';
 import { announce } from '../../core/ui/toast';
 import type { SessionDocument } from '../../session/document';
-import { topLevel } from '../../session/edits/clips';
+import { highestZ } from '../../session/edits/clips';
 import { findTrack } from '../../session/queries';
 import { type Clip, createClip, type Track } from '../../session/records';
 import { sourceFromDocument } from '../../session-work/media/linked-sources';
@@ -107,7 +107,7 @@ async function addClips(
   slices: readonly TakeSlice[],
 ): Promise<void> {
   const sources = await Promise.all(files.flat().map((file) => sourceFromDocument(session, file)));
-  const z = topLevel(session.state);
+  const z = highestZ(session.state);
   const audibleIndex = lastCompleteTake(slices);
   const clips = tracks.map(({ id: trackId }, row) =>
     slices.map(({ length, at: start }, index): Clip => {

@@ -159,12 +159,12 @@ export class SessionRecorder {
     if (engine.playing) this.#app.transport.end();
     const frames = (engine.lastPos.time - this.#mixingTime(take, recording)) * recording.sampleRate;
     return new Promise((resolve) => {
-      const forget = engine.on('record-data', () => {
+      const unsubscribe = engine.on('record-data', () => {
         if (recording.take.length >= frames) end();
       });
       const timer = setTimeout(end, lastInputTimeoutMs);
       function end(): void {
-        forget();
+        unsubscribe();
         clearTimeout(timer);
         resolve();
       }

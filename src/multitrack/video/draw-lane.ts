@@ -13,7 +13,7 @@ import { videoTiles } from './tiles';
 
 const clipColor = '#6f7fa0';
 const bandHeight = 14;
-/** Lower clips show no name. */
+/** On lanes with less height, the clip shows no name. */
 const minHeightForBand = 30;
 const minTileWidth = 16;
 

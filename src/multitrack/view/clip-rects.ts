@@ -9,7 +9,7 @@ import type { Row } from './rows';
 import { uncoveredParts } from './uncovered-parts';
 
 const bandHeight = 16;
-/** Lower rows show no names. */
+/** Rows with less height show no names. */
 const minRowHeightForBand = 36;
 
 /** The rectangle of a clip on the lanes, in layout pixels. Both ends may be outside of the view. */
@@ -24,7 +24,7 @@ export interface ClipRect {
   readonly uncovered: readonly FrameSpan[];
   readonly boxTop: number;
   readonly boxHeight: number;
-  /** The height of the band with its name. 0 in a low row. */
+  /** The height of the band with its name. 0 if the row has too little height. */
   readonly bandHeight: number;
   /** The area of the waveform. */
   readonly waveTop: number;

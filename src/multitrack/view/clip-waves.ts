@@ -75,11 +75,11 @@ const waveColors = new Map<string, string>();
 /** The color of a waveform: a lighter variant of the clip's color, or a darker one in the light theme. */
 function waveColor(color: string, dark: boolean): string {
   const key = `${dark} ${color}`;
-  let sound = waveColors.get(key);
-  if (!sound) {
+  let variant = waveColors.get(key);
+  if (!variant) {
     const [red, green, blue, alpha] = parseCssColor(color);
     const mix = (part: number) => (dark ? part + (1 - part) * 0.45 : part * 0.55);
-    waveColors.set(key, (sound = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
+    waveColors.set(key, (variant = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
   }
-  return sound;
+  return variant;
 }

@@ -31,8 +31,8 @@ export function dropPosition(
 }
 
 /**
- * Inserts documents and files that are dropped on the lanes, or on another surface with the same timeline, such as the
- * video lane.
+ * Drag and drop: inserts documents and files that are dropped on the lanes, or on another surface with the same
+ * timeline, such as the video lane.
  */
 export function acceptDrops(
   view: MultitrackView,

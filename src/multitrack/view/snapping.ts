@@ -9,7 +9,7 @@ import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const minGridSpacing = 12;
-/** The limit for the edges of loop repetitions, which can be very many. */
+/** The number of snap targets beyond which loops add no more. A short source can repeat thousands of times. */
 const maxTargets = 5000;
 
 export interface SnapOptions {

@@ -59,12 +59,12 @@ export class TextCache {
     let truncated = this.#truncated.get(key);
     if (truncated === undefined) {
       if (this.#truncated.size > maxBitmaps * 4) this.#truncated.clear();
-      let letters = Math.max(0, Math.floor((text.length * maxWidth) / full));
+      let characters = Math.max(0, Math.floor((text.length * maxWidth) / full));
       const nameEnding = nameEnd(text);
       const ending = this.width(nameEnding) < maxWidth / 2 ? nameEnding : '';
-      const cut = () => `${truncateName(text, letters).trimEnd()}…${ending}`;
-      while (letters > 0 && this.width(cut()) > maxWidth) letters--;
-      this.#truncated.set(key, (truncated = letters > 0 ? cut() : ''));
+      const cut = () => `${truncateName(text, characters).trimEnd()}…${ending}`;
+      while (characters > 0 && this.width(cut()) > maxWidth) characters--;
+      this.#truncated.set(key, (truncated = characters > 0 ? cut() : ''));
     }
     return truncated;
   }

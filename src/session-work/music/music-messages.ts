@@ -12,8 +12,8 @@ export interface AnalyzeProtocol {
 
 /** Plans a remix of analyzed music. */
 export interface PlanProtocol {
-  /** `song` identifies the analysis, so that the thread can cache values for it. */
-  request: { type: 'plan'; song: number; analysis: MusicAnalysis; options: PlanOptions };
+  /** `analysisId` identifies the analysis, so that the thread can cache values for it. */
+  request: { type: 'plan'; analysisId: number; analysis: MusicAnalysis; options: PlanOptions };
   result: RemixPlan;
 }
 

@@ -36,13 +36,13 @@ export function analyzeInThread(
 }
 
 let planners: ThreadPool<PlanProtocol> | undefined;
-let songCount = 0;
-const songNumber = memoize((_: MusicAnalysis) => ++songCount);
+let analysisCount = 0;
+const analysisIdOf = memoize((_: MusicAnalysis) => ++analysisCount);
 
 /** Plans a remix. The thread is kept for a while, since users try several settings. */
 export function planInThread(analysis: MusicAnalysis, options: PlanOptions): Promise<RemixPlan> {
   planners ??= new ThreadPool(startWorker, 1);
-  return planners.run({ type: 'plan', song: songNumber(analysis), analysis, options });
+  return planners.run({ type: 'plan', analysisId: analysisIdOf(analysis), analysis, options });
 }
 
 /** Aligns speech to another recording of the same words. The samples are transferred to the thread. */

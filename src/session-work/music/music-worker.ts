@@ -15,7 +15,7 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
       return analyzeMusic({ ...request, read }, onProgress);
     }
     case 'plan':
-      return planRemix(request.analysis, request.options, cacheJumps(request.song));
+      return planRemix(request.analysis, request.options, cacheJumps(request.analysisId));
     case 'align': {
       const { reference, unaligned, rate, precision } = request;
       const aligned = alignSpeech(reference, unaligned, rate, { precision, onProgress });
@@ -27,9 +27,9 @@ serveJobs<AnalyzeProtocol | PlanProtocol | AlignProtocol>((request, job) => {
 let latestJumps: { readonly key: string; readonly found: ReturnType<typeof jumpCandidates> } | null = null;
 
 /** Caches the latest jump candidates, which take nearly all of the time and don't depend on the target length. */
-function cacheJumps(song: number): typeof jumpCandidates {
+function cacheJumps(analysisId: number): typeof jumpCandidates {
   return (analysis, options) => {
-    const key = JSON.stringify([song, options]);
+    const key = JSON.stringify([analysisId, options]);
     if (latestJumps?.key !== key) latestJumps = { key, found: jumpCandidates(analysis, options) };
     return latestJumps.found;
   };

@@ -61,7 +61,7 @@ export function moveClips(
   const [top, bottom] = [Math.min(...movingRows), Math.max(...movingRows)];
   const rowShift = movingRows.length > 0 ? clamp(rowsDown, -top, tracks.length - 1 - bottom) : 0;
   if (frameShift === 0 && rowShift === 0 && !copy) return state;
-  const levels = restack(moving, topLevel(state) + 1);
+  const levels = restack(moving, highestZ(state) + 1);
   const move = (clip: Clip): Clip => {
     const row = rows.get(clip.trackId);
     const trackId = row === undefined ? clip.trackId : tracks[row + rowShift].id;
@@ -88,7 +88,7 @@ export function restack(clips: readonly Clip[], lowest: number): ReadonlyMap<num
 }
 
 /** The highest `z`. New clips can have the same, since later ones lie on top. */
-export function topLevel({ clips }: SessionState): number {
+export function highestZ({ clips }: SessionState): number {
   return clips.reduce((top, { z }) => Math.max(top, z), 0);
 }
 

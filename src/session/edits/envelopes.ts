@@ -34,7 +34,7 @@ export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, 
   );
 }
 
-/** Deletes the time from `from` to `to` from an envelope and moves later points up. */
+/** Deletes the time from `from` to `to` from an envelope, and moves later points to the left. */
 export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: number, to: number): Envelope {
   // Before its first and after its last point, an envelope is constant.
   if (points.every(({ t }) => t <= from)) return points;

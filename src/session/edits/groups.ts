@@ -1,12 +1,12 @@
 import { newId } from '../../core/documents/new-id';
 import { clipEnd, clipStackOrder, expandGroups, findClip } from '../queries';
 import type { SessionState } from '../records';
-import { restack, topLevel, updateClips } from './clips';
+import { highestZ, restack, updateClips } from './clips';
 
 export function bringClipsToFront(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
   const clips = state.clips.filter(({ id }) => listed.has(id));
-  const levels = restack(clips, topLevel(state) + 1);
+  const levels = restack(clips, highestZ(state) + 1);
   return updateClips(state, listed, ({ z }) => ({ z: levels.get(z)! }));
 }
 

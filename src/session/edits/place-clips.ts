@@ -1,7 +1,7 @@
 import type { FrameRange } from '../../core/frame-range';
 import { audioTracks, clipEnd, trackClips, visibleAudioTracks } from '../queries';
 import { type Clip, createClip, type SessionState, type Track, type TrackChannels } from '../records';
-import { addClips, restack, topLevel } from './clips';
+import { addClips, highestZ, restack } from './clips';
 import { addTrack } from './tracks';
 import { nearestVisibleTrack } from './visibility';
 
@@ -47,7 +47,7 @@ export function placeClips(
   }));
   const first = row < 0 ? visibleAudioTracks(before).length : row;
   const top = avoidsOverlap ? first + freeTrackOffset(before, first, blocks) : first;
-  const levels = restack(unplaced, topLevel(before));
+  const levels = restack(unplaced, highestZ(before));
   const placed: Clip[] = [];
   /** The `trackOffset` that each track is used for. */
   const offsets = new Map<string, number>();

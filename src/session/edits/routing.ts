@@ -20,14 +20,14 @@ export function setTrackSend(
 export function wouldFeedBack(state: SessionState, trackId: string, targetId: string | null): boolean {
   const tracks = new Map(state.tracks.map((track) => [track.id, track]));
   const seen = new Set<string>();
-  const ahead = [targetId];
-  while (ahead.length > 0) {
-    const id = ahead.pop();
+  const pending = [targetId];
+  while (pending.length > 0) {
+    const id = pending.pop();
     if (!id || seen.has(id)) continue;
     if (id === trackId) return true;
     seen.add(id);
     const track = tracks.get(id);
-    if (track) ahead.push(track.output, ...track.sends.map(({ target }) => target));
+    if (track) pending.push(track.output, ...track.sends.map(({ target }) => target));
   }
   return false;
 }

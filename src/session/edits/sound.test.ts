@@ -73,13 +73,13 @@ function render(state: SessionState): Float32Array[] {
 
 /** The largest difference between two renders, over frames of the first one and as many of the other one. */
 function difference(one: Float32Array[], other: Float32Array[], from = 0, to = length, shift = 0): number {
-  let most = 0;
+  let max = 0;
   one.forEach((samples, channel) => {
     for (let i = from; i < to; i++) {
-      most = Math.max(most, Math.abs(samples[i] - other[channel][i + shift]));
+      max = Math.max(max, Math.abs(samples[i] - other[channel][i + shift]));
     }
   });
-  return most;
+  return max;
 }
 
 const places = [
@@ -132,7 +132,7 @@ test.each([
   },
 );
 
-test('moves automation with the clips behind a deleted one, unless other clips need it', () => {
+test('moves automation with the clips after a deleted one, unless other clips need it', () => {
   const volume = lane([0, -20], [5000, 0], [9000, -40], [12_000, -3], [20_000, -9]);
   const track = { id: 'one', automation: { volume, pan: [] } };
   const session = sessionWith(

@@ -90,9 +90,9 @@ function deleteFromAutomation(track: Track, from: number, to: number): Track {
 }
 
 /**
- * Removes clips and moves later ones on their tracks up by the time that is free then, so that clips that crossfaded
- * with a removed one crossfade with the previous one. The automation moves with them, unless a clip that stays needs
- * it.
+ * Removes clips and moves later ones on their tracks to the left by the time that becomes free. Clips that crossfaded
+ * with a removed one then crossfade with the previous one. The automation moves with them, unless a clip that stays
+ * needs it.
  */
 export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): SessionState {
   const listed = new Set(ids);
@@ -116,7 +116,7 @@ export function rippleDeleteClips(state: SessionState, ids: Iterable<string>): S
   return withChanges(moved, { tracks: [...tracks.values()] });
 }
 
-/** The gap between clips around a frame of a track. Null: within a clip or behind the last one. */
+/** The gap between clips around a frame of a track. Null: within a clip or after the last one. */
 export function gapAt(
   state: SessionState,
   trackId: string,
@@ -130,7 +130,7 @@ export function gapAt(
   return [before.reduce((end, clip) => Math.max(end, clipEnd(clip)), 0), next.start];
 }
 
-/** Deletes a gap and moves later clips of the track up. */
+/** Deletes a gap and moves later clips of the track to the left. */
 export function closeGap(state: SessionState, trackId: string, frame: number): SessionState {
   const gap = gapAt(state, trackId, frame);
   return gap ? rippleDeleteTime(state, ...gap, { trackIds: [trackId] }) : state;

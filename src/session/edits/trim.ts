@@ -179,7 +179,7 @@ function wrapLoop({ loop, sourceId }: Clip, offset: number, sourceLength: Source
   return loop ? wrapOffset(offset, sourceLength(sourceId) || Number.POSITIVE_INFINITY) : offset;
 }
 
-/** Wraps an offset that is before or behind the source. */
+/** Wraps an offset that is before the start or after the end of the source. */
 function wrapOffset(offset: number, sourceLength: number): number {
   if (!Number.isFinite(sourceLength)) return Math.max(0, offset);
   return modulo(offset, sourceLength);

@@ -76,7 +76,7 @@ test.each<[string, SessionState, Record<number, number>]>([
 
 /** The largest step from one frame to the next. */
 function largestStep(samples: Float32Array): number {
-  return samples.reduce((most, sample, i) => Math.max(most, i && Math.abs(sample - samples[i - 1])), 0);
+  return samples.reduce((max, sample, i) => Math.max(max, i && Math.abs(sample - samples[i - 1])), 0);
 }
 
 test.each<[string, Partial<ClipSeed>, Record<number, number>]>([

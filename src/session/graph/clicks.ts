@@ -1,7 +1,10 @@
 import type { SampleChannel } from '../../audio/samples';
 import { memoize } from '../../core/memoize';
 
-/** In seconds, on the inaudible and on the audible side of an edge. The latter holds a period of low voices. */
+/**
+ * The analyzed time on the inaudible and on the audible side of an edge, in seconds. The latter contains a period of
+ * low voices.
+ */
 const [hiddenSeconds, audibleSeconds] = [0.002, 0.012];
 
 /** Heuristic. Lower: noise counts as clicks. Higher: soft clicks are audible. */

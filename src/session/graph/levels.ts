@@ -77,18 +77,18 @@ export function cutPoints(
     const on = lines.find((line) => line && isNear(line));
     return on ? { t, v, on } : { t, v };
   };
-  const goesOn = leading && leading[1].t > t ? next : last + 1;
-  const cameFrom = following && following[0].t < t ? last + 1 : next;
+  const lineAfter = leading && leading[1].t > t ? next : last + 1;
+  const lineBefore = following && following[0].t < t ? last + 1 : next;
   return [
     point(
       leading ? valueOnLine(leading, level, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
-      lineTo(goesOn),
-      lineTo(goesOn + 1),
+      lineTo(lineAfter),
+      lineTo(lineAfter + 1),
     ),
     point(
       following ? valueOnLine(following, level, t) : (points[Math.max(0, last)]?.v ?? 0),
-      lineTo(cameFrom),
-      lineTo(cameFrom - 1),
+      lineTo(lineBefore),
+      lineTo(lineBefore - 1),
     ),
   ];
 }

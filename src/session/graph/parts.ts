@@ -42,8 +42,8 @@ export function clipRenderParts(state: SessionState, trackId: string): ReadonlyM
 function partsOf(clip: Clip, layer: Layer | undefined): ClipParts {
   if (!layer) return { parts: [], fadeIn: clip.fadeIn, fadeOut: clip.fadeOut };
   const overlapFades = new Set(layer.overlapFades);
-  // A fade at an edge counts as the clip's own, even if a clip above causes it: the clip's effects then come in with
-  // it.
+  // A fade at an edge is passed to the engine as the clip's own, even if a clip above causes it: only then does the
+  // engine fade out the pre-roll of the clip's effects, whose end would click.
   const edgeFadeAt = (edge: ClipEdge): EdgeFade | null => {
     if (layer.fades[edge]) return layer.fades[edge];
     for (const fade of overlapFades) {

@@ -45,7 +45,7 @@ const prefetchedBlocks = 12;
  * Audio is decimated to the lowest rate from this one up. The features of beats need no frequencies above half of it.
  */
 const minAnalysisRate = 22000;
-/** The weight of onsets in the bass, which tell beats from off-beats. */
+/** The weight of onsets in the bass, which distinguish beats from off-beats. */
 const bassWeight = 0.75;
 
 /** Finds the beats of a piece of music and computes their features. Meant for a thread. */

@@ -21,7 +21,7 @@ const clickTolerance = 0.02;
 const minClickScore = 0.75;
 
 /**
- * Finds the beats of music with an estimated tempo. Also tries tempos that syncopated music can be mistaken for, and
+ * Beat tracking for music with an estimated tempo. Also tries tempos that syncopated music can be mistaken for, and
  * prefers a constant tempo if the music was recorded to a click track. Positions in frames, and fractional for a
  * constant tempo.
  */

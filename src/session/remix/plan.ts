@@ -152,8 +152,8 @@ interface PlanInput {
 }
 
 /**
- * Dynamic programming over the beats of the source and the number of beats played so far. Playing on costs nothing. A
- * jump costs as much as it is audible, and is followed by at least `minSegmentBeats` beats.
+ * Dynamic programming over the beats of the source and the number of beats played so far. Continuing with the next beat
+ * costs nothing. A jump costs as much as it is audible, and is followed by at least `minSegmentBeats` beats.
  */
 class PlanTable {
   readonly maxPlayed: number;

@@ -38,6 +38,6 @@ test('makes the joins of repetitive music inaudible', () => {
   const aligned = alignJoins([song], [[0, 5 * bar.length], [late, song.length]], rate); // biome-ignore format: pairs
   expect(aligned[1][0]).toBe(2 * bar.length);
   const remix = renderRemix([song], aligned, 576)[0].toArray();
-  const worst = remix.reduce((most, sample, i) => Math.max(most, Math.abs(sample - bar[i % bar.length])), 0);
+  const worst = remix.reduce((max, sample, i) => Math.max(max, Math.abs(sample - bar[i % bar.length])), 0);
   expect(worst).toBeLessThan(1e-3);
 });

@@ -9,8 +9,8 @@ import { getSpectralSelection } from './selection';
 import type { SpectralSelection } from './shapes';
 
 /**
- * Records an edit that already keeps to the spectral selection as one undo step. Resolves to false if it was cancelled
- * or changed nothing. Markers may change meanwhile.
+ * Records an edit that is already restricted to the spectral selection, as one undo step. Resolves to false if it was
+ * cancelled or changed nothing. Markers may change during the edit.
  */
 export async function recordSpectralEdit(
   document: AudioDocument,

@@ -20,7 +20,9 @@ export class FrequencyRuler {
     title: 'Frequency ruler: scroll to zoom, drag to scroll, double-click to show all frequencies',
   });
   readonly #viewport: SpectralViewport;
-  /** Identifies what is drawn, to avoid redrawing while the view scrolls in time: drawing text is slow. */
+  /**
+   * The cache key of the drawing: the ruler is not redrawn while the view scrolls in time, since drawing text is slow.
+   */
   #drawnKey = '';
 
   constructor(viewport: SpectralViewport) {

@@ -283,7 +283,7 @@ export class SpectralLayer implements ViewLayer, SpectralViewport {
     return this.#renderer;
   }
 
-  /** Forgets all tiles, since their textures are lost with the GPU context. */
+  /** Deletes all tiles, since their textures are lost with the GPU context. */
   #onContextLost(): void {
     this.#tiles.clear();
     this.invalidate();

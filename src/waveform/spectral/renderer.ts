@@ -119,7 +119,7 @@ interface Content {
 /** A tile resampled to the pixel rows of a lane. */
 interface TileRows {
   readonly texture: WebGLTexture;
-  /** Identifies the frequency range and the height. */
+  /** The cache key: the frequency range and the height. */
   readonly key: string;
 }
 

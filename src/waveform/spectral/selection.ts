@@ -59,7 +59,10 @@ export function setSpectralSelection(
   app.emit('spectral-selection', document);
 }
 
-/** Clears the spectral selection if the time selection has changed, and takes over its channels. */
+/**
+ * Follows a change of the time selection: another range clears the spectral selection, and other enabled channels
+ * replace its channels.
+ */
 export function syncWithTimeSelection(app: App, document: AudioDocument): void {
   const state = getSpectralState(document);
   const { selection } = state;

@@ -36,7 +36,7 @@ test('playback continues at the same audio when a part before it is deleted and 
   await nextFrames(1);
   expect(app.playhead - passed).toBeGreaterThanOrEqual(-192_000);
   expect(app.playhead - passed).toBeLessThan(-144_000);
-  // Undo has to move the end of playback before it seeks: the new position is behind the end of the shorter file.
+  // Undo has to move the end of playback before it seeks: the new position is after the end of the shorter file.
   const end = vi.spyOn(app.engine, 'setEnd');
   const seek = vi.spyOn(app.engine, 'seek');
   await app.commands.run('edit.undo');

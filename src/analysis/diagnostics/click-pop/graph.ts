@@ -152,8 +152,8 @@ function drawClicks(
 }
 
 /**
- * Copies one cached dot to whole device pixels, and only once to each: thousands of circles would take longer than a
- * frame.
+ * Draws a dot once and copies it to whole device pixels, at most once to each. Drawing thousands of circles would take
+ * longer than a frame.
  */
 function drawDots(
   context: CanvasRenderingContext2D,
