@@ -9,7 +9,7 @@ export async function measureDropouts(
   onTick: (tick: number) => boolean,
 ): Promise<number> {
   let dropoutMs = 0;
-  const stopCounting = engine.on('late', (dropout) => {
+  const stopCounting = engine.on('output-underrun', (dropout) => {
     dropoutMs += 1000 * dropout.seconds;
   });
   for (let tick = 0; onTick(tick); tick++) {

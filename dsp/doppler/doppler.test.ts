@@ -15,9 +15,9 @@ function move(sound: Float32Array, ear: number, changes: Record<string, number |
   const input = dsp.copyIn(sound);
   const output = dsp.floats(sound.length);
   dsp.x.special_doppler(input.ptr, sound.length, rate, ear, params.ptr, params.n, output.ptr);
-  const heard = output.view().slice();
+  const rendered = output.view().slice();
   for (const buffer of [params, input, output]) buffer.free();
-  return { heard, path: values };
+  return { rendered, path: values };
 }
 
 /** The frequency around a time, measured between the first and the last rising zero crossing in 50 ms. */
@@ -38,16 +38,16 @@ function levelAround(samples: Float32Array, seconds: number): number {
 it.each<{ name: string; changes: Record<string, number> }>([
   { name: 'a car that passes', changes: { startDistance: 40, velocity: 25, comingFrom: -90, passFront: 6 } },
   { name: 'a carousel', changes: { path: 1, radius: 15, velocity: 12, startAngle: -90, centerFront: 10 } },
-])('$name is heard at the pitch of its path', ({ changes }) => {
-  const { heard, path } = move(tone, 0, changes);
+])('$name has the pitch of its path', ({ changes }) => {
+  const { rendered, path } = move(tone, 0, changes);
   for (const seconds of [0.2, 1, 1.6, 2.2, 3.5]) {
-    expect(pitchAt(heard, seconds) / 1000).toBeCloseTo(dopplerPitchRatio(path, seconds), 2);
+    expect(pitchAt(rendered, seconds) / 1000).toBeCloseTo(dopplerPitchRatio(path, seconds), 2);
   }
 });
 
 it('is louder when it is near, and on the side where it is', () => {
   const car = { startDistance: 40, velocity: 25, comingFrom: -90, passFront: 6 };
-  const [left, right] = [-1, 1].map((ear) => move(tone, ear, car).heard);
+  const [left, right] = [-1, 1].map((ear) => move(tone, ear, car).rendered);
   expect(levelAround(left, 0.5) - levelAround(right, 0.5)).toBeGreaterThan(6);
   expect(levelAround(right, 3) - levelAround(left, 3)).toBeGreaterThan(6);
   expect(levelAround(left, 1.6) - levelAround(left, 0.2)).toBeGreaterThan(10);
@@ -55,6 +55,6 @@ it('is louder when it is near, and on the side where it is', () => {
 
 it('leaves the sound of a static source unchanged', () => {
   const still = { path: 1, radius: 100, velocity: 1, distanceVolume: false, directionVolume: false };
-  const { heard } = move(tone, 0, still);
-  heard.forEach((sample, i) => expect(Math.abs(sample - tone[i])).toBeLessThan(1e-3));
+  const { rendered } = move(tone, 0, still);
+  rendered.forEach((sample, i) => expect(Math.abs(sample - tone[i])).toBeLessThan(1e-3));
 });

@@ -21,7 +21,7 @@ const phaseAngle = 11;
 const pan = 12;
 const delay = 13;
 
-/** The choices of what to extract, beside the centre. */
+/** The sounds that can be extracted, besides the centre. */
 const leftOnly = 1;
 const rightOnly = 2;
 const surround = 3;

@@ -54,8 +54,8 @@ describe.each(testKinds)('$name', ({ kind, from, to, settling = 0, neutral, data
       const output = process(effect, input, [128]);
       dsp.x.fx_free(effect);
       input.forEach((samples, c) => {
-        const change = samples.subarray(0, rate - latency).reduce((most, sample, i) => {
-          return Math.max(most, Math.abs(output[c][i + latency] - sample));
+        const change = samples.subarray(0, rate - latency).reduce((max, sample, i) => {
+          return Math.max(max, Math.abs(output[c][i + latency] - sample));
         }, 0);
         expect(20 * Math.log10(change + 1e-12), `channel ${c} at ${rate} Hz`).toBeLessThan(-100);
       });

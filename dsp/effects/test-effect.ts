@@ -416,7 +416,7 @@ export function responseAt(impulseResponse: Float32Array, frequency: number, rat
 }
 
 export function peakOf(samples: Float32Array): number {
-  return samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  return samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
 }
 
 export function rmsOf(samples: Float32Array): number {
@@ -441,6 +441,6 @@ export function pinkNoise(length: number, seed = 1): Float32Array {
     rows[Math.min(15, Math.clz32((i + 1) & -(i + 1)) ^ 31)] = random();
     return rows.reduce((sum, value) => sum + value, random());
   });
-  const peak = noise.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  const peak = noise.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
   return noise.map((sample) => (sample * 0.25) / peak);
 }

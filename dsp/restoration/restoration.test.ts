@@ -298,7 +298,7 @@ it.each([
   { name: 'a predictor', method: 1, gained: { tone: 40, music: 3, chord: 35, kick: 17 } },
 ])('clipped peaks are restored by $name', ({ method, gained }) => {
   const loud = (sound: Float32Array) => {
-    const peak = sound.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+    const peak = sound.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
     return sound.map((sample) => sample / peak);
   };
   // At the clipping level, the high partials make the waveform steep, and its peaks narrow.

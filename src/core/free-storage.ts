@@ -25,7 +25,7 @@ export function quotaExceededError(): Error {
 const recentlyFullMs = 600_000;
 let fullSince = Number.NEGATIVE_INFINITY;
 
-export function noteFullStorage(): void {
+export function rememberFullStorage(): void {
   fullSince = performance.now();
 }
 

@@ -85,7 +85,7 @@ describe.each(catalogue)('$name', (definition) => {
       for (const level of [-50, -20, -6]) {
         const steady = new Float32Array(96000).fill(10 ** (level / 20));
         const [output] = dsp.runEffect(kind, 48000, [steady, steady], params, { data });
-        // The abrupt end has an intersample peak, which look-ahead limiters react to before.
+        // The abrupt end has an intersample peak, which lookahead limiters react to before.
         const steadyOutput = output.at(-4800)!;
         const difference =
           20 * Math.log10(steadyOutput) - definition.transfer!(normalizeValues(definition), level);
@@ -103,7 +103,7 @@ describe.each(catalogue)('$name', (definition) => {
     const burst = Float32Array.from({ length: rate / 4 }, (_, i) => Math.sin(i * i * 1e-4));
     const tail = effectTail(definition, values, rate);
     const [output] = dsp.runEffect(kind, rate, [burst, burst], params, { data, tail: tail + 4800 });
-    const peak = (samples: Float32Array) => samples.reduce((most, x) => Math.max(most, Math.abs(x)), 0);
+    const peak = (samples: Float32Array) => samples.reduce((max, x) => Math.max(max, Math.abs(x)), 0);
     expect(peak(output.subarray(-4800)) / peak(output)).toBeLessThan(0.003);
   });
 });

@@ -7,7 +7,7 @@ export function msToFrames(ms: number, rate: number): number {
   return Math.round(Math.fround(seconds * Math.fround(rate)));
 }
 
-/** The latency of a limiter with a look-ahead of `ms`, in frames. */
+/** The latency of a limiter with a lookahead of `ms`, in frames. */
 export function lookaheadFrames(ms: number, rate: number, maxMs = 20): number {
   const frames = msToFrames(Math.min(maxMs, Math.max(0.1, ms)), rate);
   return Math.max(1, frames) - 1;

@@ -30,7 +30,7 @@ export interface PlayRange {
 
 export interface InputRequest extends DeviceRequest {
   /** Whether nothing is played along with the input. */
-  alone?: boolean;
+  withoutPlayback?: boolean;
 }
 
 /** The times of the first frame of a block of input, in seconds. */
@@ -66,7 +66,7 @@ export interface EngineEvents {
   /** Source audio did not reach the mixer in time. `frame` is in the source, `at` on the timeline. */
   underrun: [dropout: { key: string; frame: number; at: number }];
   /** The output device had an underrun. */
-  late: [dropout: { seconds: number; at: number }];
+  'output-underrun': [dropout: { seconds: number; at: number }];
   'engine-error': [message: string];
   /** A message for the user. */
   notice: [message: string];
@@ -285,13 +285,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /**
    * Opens a device, or the default one, and closes the previous one. `closeInput` cancels a pending call. An input that
-   * is `alone` may have another sample rate than the graph.
+   * is opened `withoutPlayback` may have another sample rate than the graph.
    */
-  openInput({ alone, ...request }: InputRequest = {}): Promise<AudioInput> {
+  openInput({ withoutPlayback, ...request }: InputRequest = {}): Promise<AudioInput> {
     return this.#input.open(request, () => {
       if (!this.playing) this.#output.closeIfLost();
       const rate = this.#graphRate;
-      return this.#output.ensure(alone && !this.playing ? bestInputRate(rate) : rate);
+      return this.#output.ensure(withoutPlayback && !this.playing ? bestInputRate(rate) : rate);
     });
   }
 
@@ -407,7 +407,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
         // minute.
         this.#stream();
         const seconds = this.#output.newUnderrunSeconds();
-        if (seconds > 0) this.emit('late', { seconds, at: this.position });
+        if (seconds > 0) this.emit('output-underrun', { seconds, at: this.position });
         this.emit('meters', this.meters);
         break;
       }

@@ -88,8 +88,8 @@ export async function renderGraph(
 function preRollFrames(graph: PackedGraph, start: number): number {
   const groups = graph.tracks.flatMap(({ clips }) => clips);
   const first = groups.reduce((earliest, group) => Math.min(earliest, group.start), start);
-  const slowest = effectsOf(graph).reduce((most, { preRoll = 0 }) => Math.max(most, preRoll), 0);
-  const settling = Math.max(settlingSeconds * (graph.rate ?? 48000), slowest);
+  const maxPreRoll = effectsOf(graph).reduce((max, { preRoll = 0 }) => Math.max(max, preRoll), 0);
+  const settling = Math.max(settlingSeconds * (graph.rate ?? 48000), maxPreRoll);
   return Math.min(start - first, tailFrames(graph) + settling);
 }
 

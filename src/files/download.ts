@@ -1,7 +1,7 @@
 import { runWithProgress } from '../core/ui/progress';
 import { offerDownload } from '../host/offer-download';
 import { texts } from '../host/texts';
-import { noteDownload } from './export/temp-files';
+import { rememberDownload } from './export/temp-files';
 
 /**
  * Downloads a file. In the Android app this waits until the host has stored it, and rejects if that fails or the user
@@ -16,6 +16,6 @@ export async function downloadBlob(data: Blob, name: string): Promise<void> {
     );
     return;
   }
-  noteDownload();
+  rememberDownload();
   offerDownload(data, name);
 }

@@ -1,4 +1,4 @@
-import { backupQuota, noteFullStorage } from '../core/free-storage';
+import { backupQuota, rememberFullStorage } from '../core/free-storage';
 import { formatFileSize } from '../core/ui/byte-size';
 import type { SessionBackup } from '../multitrack/backups/session-backup';
 
@@ -22,7 +22,7 @@ const quotaErrorNames = ['QuotaExceededError', 'DataError', 'UnknownError'];
  */
 export function toQuotaError(error: Error, bytes: number): Error {
   if (!quotaErrorNames.includes(error.name)) return error;
-  noteFullStorage();
+  rememberFullStorage();
   return new QuotaError(bytes);
 }
 

@@ -61,9 +61,9 @@ test('messages are queued until the host transfers its port, and ports of other 
   expect(() => hostPort.postMessage('one too many')).toThrow('Android cannot be reached');
   expect(() => hostPort.postMessage('x'.repeat(100_001))).toThrow('Invalid request');
 
-  const [stranger, first, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
-  sendPort(page, stranger.port1, { origin: 'https://elsewhere.example' });
-  sendPort(page, stranger.port1, { source: window });
+  const [foreign, first, second] = [new MessageChannel(), new MessageChannel(), new MessageChannel()];
+  sendPort(page, foreign.port1, { origin: 'https://elsewhere.example' });
+  sendPort(page, foreign.port1, { source: window });
   sendPort(page, first.port1);
   sendPort(page, second.port1);
   const received: string[] = [];

@@ -126,7 +126,7 @@ export class Recorder {
     this.#setPhase('opening');
     const stopsPlayback = document !== undefined && !keepPlaying;
     if (stopsPlayback && app.engine.playing) app.stop();
-    const request = { deviceId, alone: stopsPlayback && !preroll, exact: true };
+    const request = { deviceId, withoutPlayback: stopsPlayback && !preroll, exact: true };
     const [dsp] = await Promise.all([loadDsp().catch(() => null), openInput(app, request, signal)]);
     if (options.compensate) await app.engine.whenOutputSettled();
     signal.throwIfAborted();

@@ -13,7 +13,7 @@ export interface ShownHistogram {
   readonly offset: number;
 }
 
-/** The least distance between horizontal grid lines, in pixels. */
+/** The minimum distance between horizontal grid lines, in pixels. */
 const minLineDistance = 14;
 
 const extraChannelColors = ['#e2c400', '#c25bd6', '#f08a24', '#29c4d6'];

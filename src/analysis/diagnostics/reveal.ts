@@ -27,7 +27,7 @@ export function isProblemVisible({ view }: AudioDocument, { start, end }: Diagno
   return start >= view.start && end <= view.end && end - start >= (view.end - view.start) / 400;
 }
 
-/** The least width, in pixels, in which a problem can be judged. */
+/** The minimum width, in pixels, in which a problem can be judged. */
 const minFreeWidth = 60;
 
 /** The centre of the widest part of the editor that a dialog leaves free, from 0 to 1. */

@@ -4,7 +4,7 @@ import { transfer } from '../../engine/threads/thread-protocol';
 import type { DiagnosticsProtocol } from './messages';
 import { runOp } from './ops';
 
-/** The least length of arrays that are returned for reuse. */
+/** The minimum length of arrays that are returned for reuse. */
 const minReusedLength = 65536;
 
 let dsp: DspModule | undefined;

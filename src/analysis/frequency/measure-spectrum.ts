@@ -11,7 +11,7 @@ export interface ScanRange {
   readonly end: number;
 }
 
-/** The most frames to average. More would hardly change the spectrum. */
+/** The maximum number of frames to average. More would hardly change the spectrum. */
 const maxFrames = 128;
 const maxScannedFrames = 256;
 

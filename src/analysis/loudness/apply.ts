@@ -9,7 +9,7 @@ import type { MatchLoudnessSettings } from './settings';
 
 const pieceFrames = 2 ** 18;
 
-/** The latency of the limiter beyond its look-ahead, in frames, at most. */
+/** The maximum latency of the limiter beyond its lookahead, in frames. */
 const extraLatency = 9;
 
 interface MatchedAudio {

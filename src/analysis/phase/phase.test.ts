@@ -5,18 +5,18 @@ import { layOutPhaseMeter } from './meter-layout';
 const wave = Float32Array.from({ length: 100 }, (_, i) => Math.sin(i));
 
 test.each([
-  { what: 'the same sound', other: wave.map((value) => 0.1 * value), text: '+1.00', says: 'mostly mono' },
-  { what: 'the inverted sound', other: wave.map((value) => -value), text: '-1.00', says: 'out of phase' },
+  { what: 'the same sound', other: wave.map((value) => 0.1 * value), text: '+1.00', meaning: 'mostly mono' },
+  { what: 'the inverted sound', other: wave.map((value) => -value), text: '-1.00', meaning: 'out of phase' },
   {
     what: 'silence',
     other: new Float32Array(100),
     text: '+0.00',
-    says: 'very wide, check mono compatibility',
+    meaning: 'very wide, check mono compatibility',
   },
-])('the correlation with $what is $text', ({ other, text, says }) => {
+])('the correlation with $what is $text', ({ other, text, meaning }) => {
   const correlation = phaseCorrelation(wave, other);
   expect(formatSignedCorrelation(correlation)).toBe(text);
-  expect(describeCorrelation(correlation)).toBe(`${text.replace('+', '')}, ${says}`);
+  expect(describeCorrelation(correlation)).toBe(`${text.replace('+', '')}, ${meaning}`);
 });
 
 test('a correlation that rounds to 0 is never shown as -0.00', () => {

@@ -42,7 +42,7 @@ test('the log records notices, status messages, dropouts and unhandled errors', 
   app.setStatus('Ready');
   app.setStatus('');
   app.engine.emit('underrun', { key: 'a', frame: 0, at: 48000 });
-  app.engine.emit('late', { seconds: 0.0107, at: 48000 });
+  app.engine.emit('output-underrun', { seconds: 0.0107, at: 48000 });
   dispatchEvent(new ErrorEvent('error', { message: 'Broken' }));
   const reject = (reason?: unknown) =>
     dispatchEvent(new PromiseRejectionEvent('unhandledrejection', { promise: Promise.resolve(), reason }));

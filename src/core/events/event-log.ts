@@ -102,7 +102,7 @@ export function installEventLog(app: App): EventLog {
     log.add({ type: 'warning', name: subject(), message: `Playback dropout${time}: ${reason}` });
   };
   app.engine.on('underrun', ({ at }) => logDropout(at, 'audio data did not arrive in time.'));
-  app.engine.on('late', ({ seconds, at }) => {
+  app.engine.on('output-underrun', ({ seconds, at }) => {
     logDropout(at, `the mix was not ready in time for ${Math.ceil(1000 * seconds)} ms of sound.`);
   });
   app.engine.on('engine-error', (message) => {

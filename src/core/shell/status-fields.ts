@@ -84,7 +84,7 @@ export function registerStatusFields(app: App): void {
     live.cursor = cursor;
     notifyOf('cursor');
   });
-  for (const dropout of ['underrun', 'late'] as const) {
+  for (const dropout of ['underrun', 'output-underrun'] as const) {
     app.engine.on(dropout, () => {
       live.dropped++;
       notifyOf('dropped');

@@ -124,9 +124,9 @@ test('an impulse response that is loaded after the dialog has closed is not prev
   const { app } = openFile();
   const drafts = vi.fn();
   app.on('effect-values', drafts);
-  let arrive: (audio: object) => void;
+  let finishDecoding: (audio: object) => void;
   const decoded = new Promise((resolve) => {
-    arrive = resolve;
+    finishDecoding = resolve;
   });
   app.files = {
     pickLocalFiles: async () => [new File([], 'late.wav')],
@@ -136,7 +136,7 @@ test('an impulse response that is loaded after the dialog has closed is not prev
   await userEvent.click(button('Load...'));
   await userEvent.keyboard('{Escape}');
   await answer;
-  arrive!({ sampleRate: 48000, channels: [Float32Array.of(1, 0.5)] });
+  finishDecoding!({ sampleRate: 48000, channels: [Float32Array.of(1, 0.5)] });
   await expect.poll(() => getLoadedImpulse('late.wav')).not.toBeNull();
   expect(drafts).toHaveBeenLastCalledWith(null);
 });

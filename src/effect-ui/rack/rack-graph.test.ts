@@ -24,7 +24,7 @@ function playFile(sample: (frame: number) => number) {
   const clips = [makeClip({ source: 'file', length })];
   return {
     player,
-    hear(rack: Partial<EffectsRack>) {
+    setRack(rack: Partial<EffectsRack>) {
       const graph: MixGraph = { tracks: [makeTrack({ id: 'file', clips })] };
       addRackToGraph(graph, { ...createRack(), ...rack }, { sampleRate: 48000 });
       player.set(graph, sources);
@@ -34,8 +34,8 @@ function playFile(sample: (frame: number) => number) {
 }
 
 test('the latency of an effect is compensated when dry and wet are mixed', () => {
-  const { player, hear, start } = playFile((frame) => (frame === 20_000 ? 0.5 : 0));
-  hear({ slots: [createRackSlot('denoise')], mix: 0.5 });
+  const { player, setRack, start } = playFile((frame) => (frame === 20_000 ? 0.5 : 0));
+  setRack({ slots: [createRackSlot('denoise')], mix: 0.5 });
   start();
   const audible = [...player.play(40_000)[0].entries()].filter(([, sample]) => Math.abs(sample) > 0.01);
   expect(audible).toHaveLength(1);
@@ -79,17 +79,17 @@ test('playing 5.1 through a rack sounds the same as applying it', async () => {
 });
 
 test('changes of slots, mix and power cause no steps in the level', () => {
-  const { player, hear, start } = playFile(() => 0.4);
+  const { player, setRack, start } = playFile(() => 0.4);
   const slots = [createRackSlot('amplify', { left: -12, right: -12 }), createRackSlot('hardLimiter')];
   const off = toggleRackSlot(slots, 0);
   const changes: Partial<EffectsRack>[] = [
     ...[{ slots }, { slots: off }, { slots }, { slots, mix: 0.5 }, { slots, mix: 0.5, output: -6 }],
     ...[{ slots: slots.toReversed(), mix: 0.5 }, { slots, power: false }, { slots }],
   ];
-  hear(changes[0]);
+  setRack(changes[0]);
   start();
   const levels = changes.map((rack) => {
-    hear(rack);
+    setRack(rack);
     const [left] = player.play(8192);
     return left;
   });

@@ -301,14 +301,14 @@ test('applying, undoing and redoing a rack during playback is inaudible', async 
   await expect.poll(() => app.engine.meters.master[0]).toBeCloseTo(0.3, 3);
   const levels: number[] = [];
   app.engine.on('meters', ({ master }) => levels.push(master[0]));
-  const heardFor = (reports: number) =>
+  const waitForReports = (reports: number) =>
     expect.poll(() => levels.length).toBeGreaterThan(levels.length + reports);
   await app.commands.run('fx.rackApply');
-  await heardFor(5);
+  await waitForReports(5);
   file.history.undo();
-  await heardFor(5);
+  await waitForReports(5);
   file.history.redo();
-  await heardFor(5);
+  await waitForReports(5);
   app.stop();
   expect([Math.min(...levels), Math.max(...levels)]).toEqual([
     expect.closeTo(0.3, 3),

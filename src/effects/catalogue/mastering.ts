@@ -70,7 +70,7 @@ export const mastering = defineEffect({
       lowShelfGain: 2, peakFreq: 3500, peakGain: 1.5, highShelfGain: 3, exciter: 35, width: 15, loudness: 100,
     } },
   ],
-  // The look-ahead of the maximizer is 5 ms.
+  // The lookahead of the maximizer is 5 ms.
   latency: (_, rate) => oversamplingFrames + Math.max(1, Math.round(rate / 200)) - 1,
   tail: ({ reverb }, rate) => (reverb > 0 ? 2 * rate : 0),
   response: (values, frequencies, rate) => {

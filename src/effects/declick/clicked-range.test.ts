@@ -11,7 +11,7 @@ const clicked = tone.slice();
 for (const at of positions) clicked.fill(0.9, at, at + 3);
 
 const largestError = (a: Float32Array, b: Float32Array) =>
-  a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
+  a.reduce((max, sample, i) => Math.max(max, Math.abs(sample - b[i])), 0);
 
 describe.each([declicker, clickPopEliminator])('$name', (effect) => {
   test('does not change clean audio', async () => {

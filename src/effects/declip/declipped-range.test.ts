@@ -6,9 +6,9 @@ import { runOver } from '../test-range';
 const tone = sine(440, -12, 9999);
 
 const largest = (samples: Float32Array) =>
-  samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+  samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
 const largestError = (a: Float32Array, b: Float32Array) =>
-  a.reduce((most, sample, i) => Math.max(most, Math.abs(sample - b[i])), 0);
+  a.reduce((max, sample, i) => Math.max(max, Math.abs(sample - b[i])), 0);
 
 test('makes headroom for restored peaks, unless the gain is 0', async () => {
   const clipped = sine(440, 6, 9999).map((sample) => Math.max(-1, Math.min(1, sample)));

@@ -51,11 +51,11 @@ describe('rooms', () => {
 test('impulse responses sound the same at every sample rate, synthesized or loaded', () => {
   const noise = xorshiftNoise(1);
   let dark = 0;
-  const dying = Float32Array.from({ length: 9600 }, (_, i) => {
+  const decaying = Float32Array.from({ length: 9600 }, (_, i) => {
     dark += (noise() - dark) / 5;
     return dark * (i / 9600) * 10 ** (-i / 2400);
   });
-  storeLoadedImpulse('room.wav', { rate, channels: [dying] }, makeDsp());
+  storeLoadedImpulse('room.wav', { rate, channels: [decaying] }, makeDsp());
   const frequencies = [60, 250, 1000, 3500, 9000];
   const levels = (values: Partial<ImpulseValues>, at: number) => {
     const [samples] = channelsOf(reverbImpulseBlob({ ...hall, ...values }, at).ir);

@@ -13,7 +13,7 @@ export const rackOptions = {
   processBypassed: false,
 };
 
-/** A cache key for everything else that chains depend on beside their slots. */
+/** A cache key for everything that chains depend on besides their slots. */
 export function chainCacheKey(): string {
   return `${rackOptions.processBypassed} ${impulsesVersion()}`;
 }

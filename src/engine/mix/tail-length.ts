@@ -18,7 +18,7 @@ export function tailFrames({ tracks, master, rate = 48000 }: PackedGraph): numbe
     const { clips, fx, sends = [] } = byId.get(id)!;
     const inputTail = inputTails.get(id);
     if (!audible.has(id) || (clips.length === 0 && inputTail === undefined)) continue;
-    const frames = clips.reduce((most, { tail }) => Math.max(most, tail), inputTail ?? 0) + chainTail(fx);
+    const frames = clips.reduce((max, { tail }) => Math.max(max, tail), inputTail ?? 0) + chainTail(fx);
     longest = Math.max(longest, frames);
     for (const bus of [outputs.get(id), ...sends.map(({ target }) => target)]) {
       if (bus !== undefined) inputTails.set(bus, Math.max(frames, inputTails.get(bus) ?? 0));

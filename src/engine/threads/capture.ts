@@ -2,7 +2,7 @@ import type { CaptureReport } from './capture-messages';
 
 const blockFrames = 2048;
 
-/** The most that browsers buffer of a disconnected input, in seconds. */
+/** The maximum buffer of browsers for a disconnected input, in seconds. */
 const maxBufferSeconds = 0.1;
 
 /**

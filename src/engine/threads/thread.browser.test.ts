@@ -62,9 +62,9 @@ test('rejects a job if its worker cannot be loaded', async () => {
 });
 
 test('a job continues if the browser grants the page locks that its workers hold', async () => {
-  const giveAll = (_: string, ...others: unknown[]) =>
+  const grantAll = (_: string, ...others: unknown[]) =>
     (others.at(-1) as LockGrantedCallback<unknown>)({} as Lock);
-  const request = vi.spyOn(navigator.locks, 'request').mockImplementation(giveAll as never);
+  const request = vi.spyOn(navigator.locks, 'request').mockImplementation(grantAll as never);
   const { start } = countWorkers();
   const job = runInThread<TestProtocol>(
     start,

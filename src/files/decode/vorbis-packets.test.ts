@@ -31,7 +31,7 @@ test.runIf(hasTools('ffmpeg')).each([{ levels: [0.2, 0.5] }, { levels: [0.1, 0.2
     const whole = await decode(packets);
     expect(whole.damaged).toBe(false);
     for (const [i, samples] of whole.channels.entries()) {
-      const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+      const peak = samples.reduce((max, sample) => Math.max(max, Math.abs(sample)), 0);
       const distances = levels.map((level) => Math.abs(Math.log(peak / level)));
       expect(distances.indexOf(Math.min(...distances))).toBe(i);
     }

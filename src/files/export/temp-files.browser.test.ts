@@ -5,7 +5,7 @@ import { writeCloudFile } from '../sdk';
 import { encodeAudio } from './encode-audio';
 import { defaultExportOptions } from './export-options';
 import { openTempFolder } from './temp-file-writer';
-import { deleteOldTempFiles, noteDownload } from './temp-files';
+import { deleteOldTempFiles, rememberDownload } from './temp-files';
 
 // Tests run in a private window, where the storage doesn't copy files.
 vi.mock('./storage-copies', () => ({ storageCopiesFiles: async () => true }));
@@ -52,7 +52,7 @@ test('uses no temporary file if the storage is nearly full', async () => {
 
 test('deletes temporary files of closed pages, except during a download', async () => {
   await (await openTempFolder()).getFileHandle('gone-1', { create: true });
-  noteDownload();
+  rememberDownload();
   await deleteOldTempFiles();
   expect(await tempFileNames()).toEqual(['gone-1']);
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 700_000);

@@ -22,8 +22,8 @@ let count = 0;
  */
 export async function reserveTempFile(bytes: number): Promise<string | null> {
   if (bytes < minTempFileBytes || wasRecentlyFull()) return null;
-  const hasRoom = 2 * bytes < (await backupQuota());
-  return hasRoom && (await storageCopiesFiles()) ? `${getTabId()}-${++count}` : null;
+  const hasEnoughQuota = 2 * bytes < (await backupQuota());
+  return hasEnoughQuota && (await storageCopiesFiles()) ? `${getTabId()}-${++count}` : null;
 }
 
 /** Keeps a temporary file until the blob is garbage-collected and the browser has had time to copy a download. */
@@ -50,7 +50,7 @@ const downloadKey = 'quavelle:last-download';
  * Remembers the time of a download, which the browser may still be copying from a temporary file after the page has
  * closed.
  */
-export function noteDownload(): void {
+export function rememberDownload(): void {
   try {
     localStorage.setItem(downloadKey, String(Date.now()));
   } catch {

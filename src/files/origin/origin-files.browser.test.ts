@@ -8,8 +8,8 @@ afterEach(() => vi.restoreAllMocks());
 
 test.each(['threads', 'the page alone'])(
   'replaces a file only once the new one is complete, written by %s',
-  async (who) => {
-    if (who !== 'threads') vi.spyOn(Thread.prototype, 'run').mockRejectedValue(new Error('Not supported'));
+  async (writer) => {
+    if (writer !== 'threads') vi.spyOn(Thread.prototype, 'run').mockRejectedValue(new Error('Not supported'));
     const folder = await openOriginFolder('test-origin-files', 'inside');
     const read = async () => {
       const file = await (await folder.getFileHandle('copy.json')).getFile();

@@ -67,14 +67,14 @@ test('a paste that is empty after resampling does not replace the selection', as
 });
 
 test.each([
-  { what: 'both sides of stereo', from: [0, 0.5], into: 1, heard: [0.25] },
+  { what: 'both sides of stereo', from: [0, 0.5], into: 1, expected: [0.25] },
   {
     what: 'the centre of 5.1',
     from: [0.25, 0, 0.5, 0, 0, 0],
     into: 2,
-    heard: [0.25 + Math.SQRT1_2 / 2, Math.SQRT1_2 / 2],
+    expected: [0.25 + Math.SQRT1_2 / 2, Math.SQRT1_2 / 2],
   },
-])('a paste into fewer channels mixes down $what', async ({ from, into, heard }) => {
+])('a paste into fewer channels mixes down $what', async ({ from, into, expected }) => {
   openAudio(
     app,
     from.map((level) => createChannel(2000, () => level)),
@@ -87,7 +87,7 @@ test.each([
   await app.commands.run('edit.paste');
   expect(target.length).toBe(1010);
   const levels = target.state.channels.map((channel) => [...new Set(channel.toArray(0, 1000))]);
-  expect(levels).toEqual(heard.map((level) => [expect.closeTo(level)]));
+  expect(levels).toEqual(expected.map((level) => [expect.closeTo(level)]));
 });
 
 test.each(['edit.copyToNew', 'edit.pasteToNew', 'edit.extractChannels'])(
