@@ -93,7 +93,7 @@ export class ConvolutionRoom {
     this.deriveRows(left, right);
   }
 
-  /** Derives the center, LFE and rear rows from the front ones. */
+  /** Derives the centre, LFE and rear rows from the front ones. */
   private deriveRows(left: usize, right: usize): void {
     copyFloats(this.output(rear), left, 2 * stepFrames);
     this.rearRoom.process(this.output(rear), this.output(rear + 1), stepFrames);

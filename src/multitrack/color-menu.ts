@@ -7,10 +7,10 @@ const names = [
   ...['Pink', 'Lime', 'Orange', 'Indigo', 'Olive', 'Slate'],
 ];
 
-/** The colors for tracks and clips, with their names. */
+/** The colours for tracks and clips, with their names. */
 export const namedColors = trackColors.map((color, index) => [color, names[index]] as const);
 
-/** Returns a menu item for each color. */
+/** Returns a menu item for each colour. */
 export function colorItems(current: string | null, choose: (color: string) => void): MenuItem[] {
   return namedColors.map(([color, label]) => ({
     type: 'cmd',
@@ -21,7 +21,7 @@ export function colorItems(current: string | null, choose: (color: string) => vo
   }));
 }
 
-/** Opens a menu of colors. For clips, it also offers the color of the track, which is passed as null. */
+/** Opens a menu of colours. For clips, it also offers the colour of the track, which is passed as null. */
 export function openColorMenu(
   app: App,
   current: string | null,

@@ -1,6 +1,6 @@
 /** Options for adding files and tracks to sessions. The settings update this object. */
 export const insertOptions = {
-  /** New tracks get a random color instead of the next one of the palette. */
+  /** New tracks get a random colour instead of the next one of the palette. */
   randomColor: false,
   /** Inserted clips go to lower tracks on which they overlap no other clip. */
   avoidOverlap: false,

@@ -200,7 +200,7 @@ export function addOddHarmonics(
 }
 
 interface NoiseOptions {
-  /** The center frequency of a resonator. Absent: white noise. */
+  /** The centre frequency of a resonator. Absent: white noise. */
   freq?: number;
   q?: number;
   attack?: number;

@@ -39,7 +39,7 @@ const maxPoints = 1_000_000;
 const textOrNull: Validator<string | null> = (stored) => (stored === null ? null : text(stored));
 const decibels = clampedNumber(silentVolume, 60);
 const pan = clampedNumber(-100, 100);
-/** Colors are inserted into styles, so nothing else may pass. */
+/** Colours are inserted into styles, so nothing else may pass. */
 const color: Validator<string> = (stored) =>
   typeof stored === 'string' && /^#[0-9a-f]{6}$/i.test(stored) ? stored : undefined;
 

@@ -103,7 +103,7 @@ export interface Clip {
   readonly trackId: string;
   readonly sourceId: string;
   readonly name: string;
-  /** Null: the color of the track. */
+  /** Null: the colour of the track. */
   readonly color: string | null;
   readonly start: number;
   /** The source frame that plays at `start`. */

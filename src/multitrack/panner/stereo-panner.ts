@@ -9,7 +9,7 @@ import { formatPan } from '../level-text';
 import { createPanField } from '../tracks/level-controls';
 import { stereoStageCenter, stereoStagePan, stereoStagePoint, stereoStageRadius } from './stages';
 
-/** Closer to the center, the pointer snaps to it. */
+/** Closer to the centre, the pointer snaps to it. */
 const centerSnapRange = 3;
 
 /** A panner with an arc between the left and the right speaker. */

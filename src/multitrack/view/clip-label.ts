@@ -28,7 +28,7 @@ function stretchStatus({ stretch, stretchPreview }: PreviewedClip, pending: bool
 /** A small label after the name, for how the audio of the clip was made. */
 export interface ClipBadge {
   readonly text: string;
-  /** Whether it has the color of remix seams. */
+  /** Whether it has the colour of remix seams. */
   readonly isRemix: boolean;
 }
 

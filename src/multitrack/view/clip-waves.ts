@@ -72,7 +72,7 @@ function sourcePieces(clip: Clip, start: number, end: number, sourceLength: numb
 
 const waveColors = new Map<string, string>();
 
-/** The color of a waveform: a lighter variant of the clip's color, or a darker one in the light theme. */
+/** The colour of a waveform: a lighter variant of the clip's colour, or a darker one in the light theme. */
 function waveColor(color: string, dark: boolean): string {
   const key = `${dark} ${color}`;
   let variant = waveColors.get(key);

@@ -13,8 +13,8 @@ const stripsPerRow = 512;
 const texelsPerStrip = 3;
 
 /**
- * Each strip is a rectangle of two triangles, with its position, the index of its first peak column, and its color. The
- * fragment shader looks up the peak column of each pixel, and colors the pixels between its minimum and maximum.
+ * Each strip is a rectangle of two triangles, with its position, the index of its first peak column, and its colour.
+ * The fragment shader looks up the peak column of each pixel, and colours the pixels between its minimum and maximum.
  * Silence is a line of one pixel.
  */
 const vertexShader = `#version 300 es

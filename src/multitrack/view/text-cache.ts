@@ -3,7 +3,7 @@ import { readCssVar } from '../../core/ui/colors';
 import type { CrispCanvas } from '../../core/ui/crisp-canvas';
 
 const maxBitmaps = 3000;
-/** The outline on each side of a letter, which keeps it legible on any color. */
+/** The outline on each side of a letter, which keeps it legible on any colour. */
 const outlineWidth = 1.25;
 const margin = 2;
 const height = 16;
@@ -29,7 +29,7 @@ export class TextCache {
     this.#canvas = canvas;
   }
 
-  /** Draws a text. `x` is its left edge, `y` its vertical center. */
+  /** Draws a text. `x` is its left edge, `y` its vertical centre. */
   draw(text: string, x: number, y: number): void {
     if (!text) return;
     const { context, dpr } = this.#canvas;

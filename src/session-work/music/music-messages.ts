@@ -2,7 +2,7 @@ import type { MusicAnalysis, MusicBlock } from '../../session/remix/analysis';
 import type { PlanOptions, RemixPlan } from '../../session/remix/plan';
 import type { AlignedSpeech, AlignPrecision } from '../../session/speech-align';
 
-/** Analyzes the beats of music. The thread requests the audio block by block. */
+/** Analyses the beats of music. The thread requests the audio block by block. */
 export interface AnalyzeProtocol {
   request: { type: 'analyze'; rate: number; length: number };
   result: MusicAnalysis;
@@ -10,7 +10,7 @@ export interface AnalyzeProtocol {
   answer: MusicBlock;
 }
 
-/** Plans a remix of analyzed music. */
+/** Plans a remix of analysed music. */
 export interface PlanProtocol {
   /** `analysisId` identifies the analysis, so that the thread can cache values for it. */
   request: { type: 'plan'; analysisId: number; analysis: MusicAnalysis; options: PlanOptions };

@@ -13,7 +13,7 @@ import MusicWorker from './music-worker?worker&inline';
 
 const startWorker = () => new MusicWorker();
 
-/** Analyzes the beats of music in a thread. */
+/** Analyses the beats of music in a thread. */
 export function analyzeInThread(
   channels: readonly SampleChannel[],
   rate: number,

@@ -24,7 +24,7 @@ import { analyzeInThread, planInThread } from './music-thread';
 
 /** The analysis of a source, shared by all callers. */
 interface AnalysisEntry {
-  /** The analyzed channels. If the source has others, it is analyzed again. */
+  /** The analysed channels. If the source has others, it is analysed again. */
   readonly ref: PoolSource['channels'];
   readonly promise: Promise<MusicAnalysis>;
   readonly listeners: Set<(fraction: number) => void>;
@@ -42,7 +42,7 @@ export function clipRemixer(app: App, session: SessionDocument): ClipRemixer {
 }
 
 /**
- * Changes the length of music by rearranging it. Each source is analyzed once. Remixes share the audio of their source
+ * Changes the length of music by rearranging it. Each source is analysed once. Remixes share the audio of their source
  * except for the joins, so they need no rendering time.
  */
 export class ClipRemixer {
@@ -65,7 +65,7 @@ export class ClipRemixer {
     return entry?.ref === this.#session.pool.get(sourceId)?.channels ? (entry?.result ?? null) : null;
   }
 
-  /** Analyzes a source, or waits for the analysis under way. */
+  /** Analyses a source, or waits for the analysis under way. */
   async analysis(
     sourceId: string,
     { onProgress }: { onProgress?: (fraction: number) => void } = {},
@@ -83,7 +83,7 @@ export class ClipRemixer {
     }
   }
 
-  /** Analyzes the sources of remixed clips in advance, one after another. */
+  /** Analyses the sources of remixed clips in advance, one after another. */
   async prepare(): Promise<void> {
     const remixed = this.#session.state.clips.filter(isRemixed);
     for (const sourceId of new Set(remixed.map((clip) => remixSpan(clip).sourceId))) {

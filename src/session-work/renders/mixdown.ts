@@ -154,7 +154,7 @@ function soloGraph({ tracks, ...graph }: MixGraph, trackId: string, preFader = f
   return { ...graph, tracks: kept.map((track) => ({ ...track, ...changes(track) })) };
 }
 
-/** The gain that compensates the pan law for a centered track. */
+/** The gain that compensates the pan law for a centred track. */
 function gainForTrack({ surround }: MixGraph, { mode, centerDb }: PanLaw): number {
   return mode === 'equalPower' && !surround ? dbToGain(-centerDb) : 1;
 }

@@ -73,7 +73,7 @@ export function nextBusName(state: SessionState): string {
   return letter ? `Bus ${letter}` : nextTrackName(state, 'Bus');
 }
 
-/** The next color of the palette or, with the option `randomColor`, any but that of the last track. */
+/** The next colour of the palette or, with the option `randomColor`, any but that of the last track. */
 export function nextTrackColor({ tracks }: SessionState): string {
   if (!insertOptions.randomColor) return trackColors[tracks.length % trackColors.length];
   const others = trackColors.filter((color) => color !== tracks.at(-1)?.color);

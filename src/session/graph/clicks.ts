@@ -2,7 +2,7 @@ import type { SampleChannel } from '../../audio/samples';
 import { memoize } from '../../core/memoize';
 
 /**
- * The analyzed time on the inaudible and on the audible side of an edge, in seconds. The latter contains a period of
+ * The analysed time on the inaudible and on the audible side of an edge, in seconds. The latter contains a period of
  * low voices.
  */
 const [hiddenSeconds, audibleSeconds] = [0.002, 0.012];

@@ -3,7 +3,7 @@ import { SampleChannel } from '../../audio/samples';
 import type { RemixSegments } from './plan';
 
 /**
- * Joins segments of a source with equal-power crossfades of `crossfade` frames, centered on each join. Only the
+ * Joins segments of a source with equal-power crossfades of `crossfade` frames, centred on each join. Only the
  * crossfades are computed. Everything else shares the samples of the source.
  */
 export function renderRemix(

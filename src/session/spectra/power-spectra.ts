@@ -14,7 +14,7 @@ const progressInterval = 500;
 
 /**
  * Computes the power spectra of successive frames (STFT), for the average of all channels. Frames have Hann windows
- * that are centered on multiples of the hop, with silence around the signal. The array is reused after `visit` returns.
+ * that are centred on multiples of the hop, with silence around the signal. The array is reused after `visit` returns.
  */
 export function visitPowerSpectra(
   channels: readonly Float32Array[],
