@@ -131,7 +131,7 @@ function readJson(text: string): unknown {
   }
 }
 
-const tables = new WeakMap<NoisePrint, { curve: string; table: Float32Array<ArrayBuffer> }>();
+const tableCache = new WeakMap<NoisePrint, { curve: string; table: Float32Array<ArrayBuffer> }>();
 
 /**
  * Packs a noise print for the kernel: size, channels, rate and bins per channel, then the powers, which the curve
@@ -139,7 +139,7 @@ const tables = new WeakMap<NoisePrint, { curve: string; table: Float32Array<Arra
  */
 export function noisePrintBlob(print: NoisePrint, curve: readonly CurvePoint[]): Float32Array<ArrayBuffer> {
   const curveKey = isFlatCurve(curve) ? '' : JSON.stringify(curve);
-  const cached = tables.get(print);
+  const cached = tableCache.get(print);
   if (cached?.curve === curveKey) return cached.table;
   const { fftSize, rate, channels } = print;
   const bins = fftSize / 2 + 1;
@@ -152,7 +152,7 @@ export function noisePrintBlob(print: NoisePrint, curve: readonly CurvePoint[]):
       table[4 + c * bins + bin] = powers[bin] * weight;
     });
   }
-  tables.set(print, { curve: curveKey, table });
+  tableCache.set(print, { curve: curveKey, table });
   return table;
 }
 

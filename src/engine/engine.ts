@@ -237,10 +237,10 @@ export class AudioEngine extends Emitter<EngineEvents> {
 
   /** Notifies the user once that there is no output. */
   async #reportMissingOutput(): Promise<void> {
-    const isSilent = await this.#output.lacksDevice();
-    if (isSilent && !this.#hasReportedMissingOutput)
+    const lacksDevice = await this.#output.lacksDevice();
+    if (lacksDevice && !this.#hasReportedMissingOutput)
       this.emit('notice', 'Nothing can be heard: this device has no sound output.');
-    this.#hasReportedMissingOutput = isSilent;
+    this.#hasReportedMissingOutput = lacksDevice;
   }
 
   /** Returns the frame where playback stopped. */

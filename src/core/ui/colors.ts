@@ -1,18 +1,18 @@
 /** Red, green, blue and alpha, each 0 to 1. */
 export type Color = readonly [red: number, green: number, blue: number, alpha: number];
 
-const cssVars = new Map<string, string>();
-globalThis.addEventListener?.('themechange', () => cssVars.clear());
+const cssVarCache = new Map<string, string>();
+globalThis.addEventListener?.('themechange', () => cssVarCache.clear());
 
 /**
  * Returns a theme colour or another CSS variable, such as "--accent". Cached, so that drawing code can call it in every
  * frame.
  */
 export function readCssVar(name: string): string {
-  let value = cssVars.get(name);
+  let value = cssVarCache.get(name);
   if (value === undefined) {
     value = getComputedStyle(document.documentElement).getPropertyValue(name).trim();
-    cssVars.set(name, value);
+    cssVarCache.set(name, value);
   }
   return value;
 }

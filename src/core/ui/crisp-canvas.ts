@@ -24,7 +24,7 @@ export function fitCanvas(canvas: HTMLCanvasElement, width: number, height: numb
 /** The average distance in pixels from which on dashed lines are opaque. */
 const opaqueSpacing = 8;
 
-/** By dash length and colour. */
+/** A cache, by dash length and colour. */
 const dashPatterns = new Map<string, CanvasPattern>();
 
 /**

@@ -8,7 +8,7 @@ export type IconName = string;
 
 const svgNamespace = 'http://www.w3.org/2000/svg';
 const registered = new Map(Object.entries(programIcons));
-const templates = new Map<IconName, SVGSVGElement>();
+const templateCache = new Map<IconName, SVGSVGElement>();
 
 /** Creates an icon in the text colour. It is hidden from screen readers, so a button without a text needs a label. */
 export function createIcon(name: IconName, size = 16, className = ''): SVGSVGElement {
@@ -27,7 +27,7 @@ export function createIcon(name: IconName, size = 16, className = ''): SVGSVGEle
 export function registerIcons(icons: Record<IconName, string>): void {
   for (const [name, shapes] of Object.entries(icons)) {
     registered.set(name, shapes);
-    templates.delete(name);
+    templateCache.delete(name);
   }
 }
 
@@ -45,7 +45,7 @@ export function createAppIcon(size = 24, className = ''): HTMLImageElement {
 }
 
 function buildTemplate(name: IconName): SVGSVGElement {
-  let icon = templates.get(name);
+  let icon = templateCache.get(name);
   if (!icon) {
     icon = document.createElementNS(svgNamespace, 'svg');
     icon.setAttribute('viewBox', '0 0 24 24');
@@ -53,7 +53,7 @@ function buildTemplate(name: IconName): SVGSVGElement {
     icon.setAttribute('focusable', 'false');
     const shapes = registered.get(name) ?? findLibraryIcon(name) ?? findLibraryIcon('square-dashed')!;
     icon.innerHTML = shapes.replace(/\s+(?=<|$)/g, '');
-    templates.set(name, icon);
+    templateCache.set(name, icon);
   }
   return icon;
 }

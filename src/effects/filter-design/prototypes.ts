@@ -29,12 +29,12 @@ function polesOnEllipse(order: number, width: number, height: number): AnalogPro
   return { pairs, real: order % 2 ? -width : null };
 }
 
-const besselPrototypes = new Map<number, AnalogPrototype>();
+const besselCache = new Map<number, AnalogPrototype>();
 
 /** Bessel: a nearly constant group delay in the passband, which preserves transients. */
 export function besselPrototype(order: number): AnalogPrototype {
   const n = clampOrder(order);
-  const cached = besselPrototypes.get(n);
+  const cached = besselCache.get(n);
   if (cached) return cached;
   const polynomial = reverseBesselPolynomial(n);
   const edge = halfPowerPoint(polynomial);
@@ -43,7 +43,7 @@ export function besselPrototype(order: number): AnalogPrototype {
     pairs: poles.filter(([, im]) => im > 1e-9),
     real: poles.find(([, im]) => Math.abs(im) <= 1e-9)?.[0] ?? null,
   };
-  besselPrototypes.set(n, prototype);
+  besselCache.set(n, prototype);
   return prototype;
 }
 

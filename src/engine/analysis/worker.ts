@@ -7,7 +7,7 @@ import type { AnalysisOperations, AnalysisProtocol, AnalysisWork } from './messa
 
 const maxAnalyzers = 4;
 
-/** By size and window, oldest first. */
+/** A cache, by size and window, oldest first. */
 const analyzers = new Map<string, SpectrumAnalyzer>();
 const measurements = new Map<number, OpenMeasurement>();
 let dsp: DspModule | undefined;

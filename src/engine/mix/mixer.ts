@@ -173,8 +173,8 @@ export class Mixer {
     const kept = new Set(staying);
     const all = [...this.#order.filter((mixer) => !kept.has(mixer)), ...staying];
     this.#order = [...all.filter((mixer) => !mixer.isBus), ...all.filter((mixer) => mixer.isBus)];
-    this.#order.forEach(({ input }, place) => {
-      input.order = place;
+    this.#order.forEach(({ input }, index) => {
+      input.order = index;
     });
     return [...before.values()];
   }

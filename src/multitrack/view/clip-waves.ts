@@ -70,16 +70,16 @@ function sourcePieces(clip: Clip, start: number, end: number, sourceLength: numb
   return length > 0 ? [{ start, offset, length }] : [];
 }
 
-const waveColors = new Map<string, string>();
+const waveColorCache = new Map<string, string>();
 
 /** The colour of a waveform: a lighter variant of the clip's colour, or a darker one in the light theme. */
 function waveColor(color: string, dark: boolean): string {
   const key = `${dark} ${color}`;
-  let variant = waveColors.get(key);
+  let variant = waveColorCache.get(key);
   if (!variant) {
     const [red, green, blue, alpha] = parseCssColor(color);
     const mix = (part: number) => (dark ? part + (1 - part) * 0.45 : part * 0.55);
-    waveColors.set(key, (variant = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
+    waveColorCache.set(key, (variant = formatHexColor([mix(red), mix(green), mix(blue), alpha])));
   }
   return variant;
 }

@@ -14,8 +14,8 @@ const minRatio = 2;
 const resultsOf = memoize((_: readonly SampleChannel[]) => new Map<string, boolean>());
 
 /**
- * Whether a source has a click right before or after a frame. Its samples then have steeper steps there than on the other
- * side. Comparing peaks would miss clicks that are lower than the music.
+ * Whether a source has a click right before or after a frame. Its samples then have steeper steps there than on the
+ * other side. Comparing peaks would miss clicks that are lower than the music.
  */
 export function hasClick(
   channels: readonly SampleChannel[],

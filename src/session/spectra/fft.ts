@@ -5,15 +5,15 @@ interface FftTables {
   readonly sin: Float64Array;
 }
 
-const tables = new Map<number, FftTables>();
+const tableCache = new Map<number, FftTables>();
 
 function tablesFor(length: number): FftTables {
-  let cached = tables.get(length);
+  let cached = tableCache.get(length);
   if (!cached) {
     const bitReversed = new Uint32Array(length);
     for (let i = 1; i < length; i++) bitReversed[i] = (bitReversed[i >> 1] >> 1) | (i & 1 ? length >> 1 : 0);
     const angles = Float64Array.from({ length: length >> 1 }, (_, k) => (-2 * Math.PI * k) / length);
-    tables.set(length, (cached = { bitReversed, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
+    tableCache.set(length, (cached = { bitReversed, cos: angles.map(Math.cos), sin: angles.map(Math.sin) }));
   }
   return cached;
 }

@@ -56,7 +56,7 @@ export const spectralColorMaps: Readonly<Record<string, SpectralColorMap>> = {
 const lightBackground = 251;
 const fadeRange = 0.25;
 
-const tables = new Map<string, Uint8Array>();
+const tableCache = new Map<string, Uint8Array>();
 
 /** Interpolates the colour at a level from 0 to 1. Each component is from 0 to 255. Unknown maps count as "ember". */
 export function colorMapAt(map: string, position: number): [red: number, green: number, blue: number] {
@@ -78,7 +78,7 @@ export function colorMapAt(map: string, position: number): [red: number, green: 
 /** Returns the colours of 256 levels as RGBA, cached. The light theme inverts the map: loud sound is dark on white. */
 export function colorLookupTable(map: string, light: boolean): Uint8Array {
   const key = `${map}/${light}`;
-  let table = tables.get(key);
+  let table = tableCache.get(key);
   if (!table) {
     table = new Uint8Array(1024).fill(255);
     for (let i = 0; i < 256; i++) {
@@ -90,7 +90,7 @@ export function colorLookupTable(map: string, light: boolean): Uint8Array {
         i * 4,
       );
     }
-    tables.set(key, table);
+    tableCache.set(key, table);
   }
   return table;
 }
