@@ -90,15 +90,15 @@ export class AntialiasedShaper {
   private shapeLevel(samples: usize, count: i32, drive: f32, slope: f32): void {
     let power = this.power;
     let change = this.lastChange;
-    let memory = this.averagedSamples;
+    let averagedSamples = this.averagedSamples;
     let gain = this.levelGain;
     for (const end = pointerTo(samples, count); samples < end; samples += 4) {
       drive += slope;
       const sample = load<f32>(samples);
       const driven = sample * drive;
-      memory += this.averagingSlope;
+      averagedSamples += this.averagingSlope;
       gain += this.gainSlope;
-      power += (<f64>driven * <f64>driven - power) / (1 + memory);
+      power += (<f64>driven * <f64>driven - power) / (1 + averagedSamples);
       // Transients are shaped at once, since the average reacts too late for them.
       const level = max(abs(driven), <f32>(gain * Math.sqrt(power)));
       const curve = driven < 0 ? this.lower : this.upper;
@@ -109,7 +109,7 @@ export class AntialiasedShaper {
       this.lastDriven = driven;
     }
     this.lastChange = change;
-    this.averagedSamples = memory;
+    this.averagedSamples = averagedSamples;
     this.levelGain = gain;
     this.power = power < 1e-30 ? 0 : power;
   }

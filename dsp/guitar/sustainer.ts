@@ -13,7 +13,7 @@ export class Sustainer {
   private release: f32;
   /** The gain of the power before the knee, which is at 1. */
   private inputGain: f32 = 0;
-  private makeUpGain: f32 = 1;
+  private makeupGain: f32 = 1;
 
   constructor(rate: f32) {
     this.attack = 1 - Mathf.exp(-1 / (attackSeconds * rate));
@@ -27,19 +27,19 @@ export class Sustainer {
   /** Sets the amount from 0, which is off, to 1, where the knee is at -40 dB. */
   set amount(value: f32) {
     this.inputGain = value * value * 10000;
-    this.makeUpGain = 1 / compressionGain(unityPower * this.inputGain);
+    this.makeupGain = 1 / compressionGain(unityPower * this.inputGain);
   }
 
   /** Processes both channels in place. The louder one sets the gain. */
   process(left: usize, right: usize, count: i32): void {
-    const weight = this.inputGain;
+    const inputGain = this.inputGain;
     let power = this.power;
     for (const end = pointerTo(left, count); left < end; left += 4, right += 4) {
       const l = load<f32>(left);
       const r = load<f32>(right);
       const loudest = max(l * l, r * r);
       power += (loudest > power ? this.attack : this.release) * (loudest - power);
-      const gain = this.makeUpGain * compressionGain(power * weight);
+      const gain = this.makeupGain * compressionGain(power * inputGain);
       store<f32>(left, l * gain);
       store<f32>(right, r * gain);
     }

@@ -65,7 +65,7 @@ export class GainSmoother {
     const attackSlope = slope * attackFeedback;
     const releaseSlope = slope * releaseFeedback;
     const peakLevels = levels.levels;
-    const held = levels.heldLevels;
+    const heldLevels = levels.heldLevels;
     let gain = this.gain;
     let level = this.level;
     for (let i = 0; i < count; i++) {
@@ -74,7 +74,7 @@ export class GainSmoother {
         level = level * attackFeedback + louder * attack;
         gain = gain * attackFeedback + (floatAt(gains, i) * attack + attackSlope);
       } else {
-        const heldLevel = floatAt(held, i);
+        const heldLevel = floatAt(heldLevels, i);
         const softer: f64 = heldLevel > silence ? heldLevel : silence;
         if (softer <= level) {
           level = level * releaseFeedback + softer * release;

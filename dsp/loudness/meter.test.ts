@@ -27,8 +27,8 @@ function measure(channels: readonly Float32Array[], sampleRate = rate) {
     range,
     momentary,
     shortTerm,
-    maxMomentary: maxMomentary,
-    maxShortTerm: maxShortTerm,
+    maxMomentary,
+    maxShortTerm,
     truePeaks,
     samplePeaks,
   };

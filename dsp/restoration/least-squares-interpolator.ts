@@ -54,8 +54,8 @@ export class LeastSquaresInterpolator {
   solve(samples: usize, count: i32, predictor: Predictor): bool {
     const taps = predictor.taps;
     for (let distance = 0; distance <= taps; distance++) {
-      const factors = predictor.coefficients;
-      const sum = dotDoubles(factors, pointerToDouble(factors, distance), taps + 1 - distance);
+      const coefficients = predictor.coefficients;
+      const sum = dotDoubles(coefficients, pointerToDouble(coefficients, distance), taps + 1 - distance);
       setDouble(this.autocorrelation, distance, sum);
       setDouble(this.autocorrelation, -distance, sum);
     }

@@ -64,9 +64,9 @@ export class RunningEffect {
   }
 
   process(frames: number): void {
-    const { dsp, blockAddress: block } = this.#memory;
+    const { dsp, blockAddress } = this.#memory;
     this.hasRun = true;
-    dsp.fx_process(this.handle, block, frames);
+    dsp.fx_process(this.handle, blockAddress, frames);
   }
 
   #upload({ slot, id, values }: ChainData): void {
