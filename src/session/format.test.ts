@@ -4,8 +4,9 @@ import { createRackSlot } from '../effects/rack/rack';
 import { surroundDefaults } from '../engine/mix/surround';
 import { assignAssistantType } from './assistant/clips';
 import { SessionDocument } from './document';
-import { parseSession, serializeSession } from './format';
+import { serializeSession } from './format';
 import { metronomeBar } from './metronome';
+import { parseSession } from './parse-session';
 import { createClip, createTrack, createTrackSend, type SessionState } from './records';
 import { addVideoSource, createVideoClip, setVideoClip } from './video';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { SessionDocument } from './document';
+import { videoClipFromFile } from './parse-session';
 import {
   addVideoSource,
   createVideoClip,
@@ -9,7 +10,6 @@ import {
   setVideoClip,
   trimVideoClip,
   updateVideoClip,
-  videoClipFromFile,
   videoFileExtension,
   videoTimeAt,
 } from './video';

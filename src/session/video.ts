@@ -1,12 +1,10 @@
 import { newId } from '../core/documents/new-id';
 import { fileExtension } from '../core/file-names';
 import { memoize } from '../core/memoize';
-import { isRecord } from '../core/setting-validators';
 import type { SessionDocument } from './document';
 import { withChanges } from './edits/with-changes';
 import { sanitizeMediaName, takeMediaName } from './media-names';
 import { clipEnd } from './queries';
-import { readVideoClip } from './read-records';
 import type { ClipEdge, SessionState, VideoClip } from './records';
 
 /** Properties of a video file. 0: unknown. */
@@ -216,10 +214,4 @@ export function sessionVideoEntry(
   const fileName = takeMediaName(sanitizeMediaName(name || 'Video'), videoFileExtension(source), taken);
   const file = `${folder}/${fileName}`;
   return { entry: { ...facts, file }, media: { id, file, blob } };
-}
-
-/** Reads the stored clip. Null: its video has no entry in the file. */
-export function videoClipFromFile(stored: unknown, entry: unknown): VideoClip | null {
-  const clip = readVideoClip(stored);
-  return clip && isRecord(entry) && entry.id === clip.sourceId ? createVideoClip(clip) : null;
 }

@@ -1,33 +1,8 @@
-import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
 import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
-import { parseSession } from '../../session/format';
-import { isStored, type PoolSource } from '../../session/pool';
+import { parseSession } from '../../session/parse-session';
 import type { RecoveredMedia } from '../files/load-media';
 import type { BackupManifest, BackupSource } from './manifest';
-
-/**
- * Describes where the newest audio of a source can be found after a crash. `startedAt` is the start of the backup,
- * `isKept` whether it has that audio.
- */
-export function describeBackupSource(
-  app: App,
-  source: PoolSource,
-  startedAt: number,
-  isKept: boolean,
-): BackupSource {
-  const { id, docId, path, stateRef, stored } = source;
-  const common = { id, path, version: stored?.version, isStored: isStored(source), isKept };
-  const document = openAudioDocuments(app).find((open) => open.id === docId);
-  const copy = document && stateRef && app.autosave?.copies.locationOf(document, stateRef);
-  if (!copy) return { ...common, isChanged: document?.dirty ?? false };
-  const { key, since = startedAt, origins, isInOrigins } = copy;
-  // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.
-  if (!isKept && origins.length > 0)
-    return { ...common, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
-  const takes = isInOrigins ? origins : [];
-  return { ...common, isChanged: document.dirty, copy: key, copiedSince: since, takes };
-}
 
 /** The location of the newest audio of a source, if not in the backup. */
 export interface RecoveredSource extends RecoveredMedia {

@@ -3,7 +3,7 @@ import type { App } from '../../core/app';
 import { hasNewerFile } from '../../files/outdated-documents';
 import { readCloudFile } from '../../files/sdk';
 import type { SessionDocument } from '../../session/document';
-import { parseSession } from '../../session/format';
+import { parseSession } from '../../session/parse-session';
 import { loadSession } from '../files/load';
 import type { BackupAudio } from './backup-audio';
 import type { BackupManifest } from './manifest';

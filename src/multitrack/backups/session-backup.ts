@@ -8,6 +8,7 @@ import type { SessionDocument } from '../../session/document';
 import { serializeSession } from '../../session/format';
 import type { SessionState } from '../../session/records';
 import { BackupAudio } from './backup-audio';
+import { describeBackupSource } from './backup-source';
 import {
   type BackupManifest,
   type BackupMedia,
@@ -18,7 +19,6 @@ import {
   orderOf,
   sanitizeKey,
 } from './manifest';
-import { describeBackupSource } from './recovered-media';
 import type { BackupStore } from './store';
 
 /** The last backup of a session, with the state that it has. */

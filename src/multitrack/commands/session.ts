@@ -1,7 +1,7 @@
 import type { Command } from '../../core/command';
 import { promptText } from '../../core/ui/dialog';
 import { sessionBaseName } from '../../session/media-names';
-import { type SessionTemplate, templateFromSession } from '../../session/templates';
+import type { SessionTemplate } from '../../session/templates';
 import { sessionCommand } from './session-command';
 
 /** Commands that create sessions and session templates. */
@@ -24,6 +24,7 @@ export const newSessionCommands: Command[] = [
         validate: (name) => (name.trim() ? null : 'Enter a name.'),
       });
       if (!text) return;
+      const { templateFromSession } = await import('../../session/templates');
       const name = text.trim();
       const others = app.prefs
         .get('sessionTemplates')

@@ -8,8 +8,8 @@ import {
   listCloudFolder,
   readCloudFile,
 } from '../../files/sdk';
-import { parseSession } from '../../session/format';
 import { sessionMediaFolder } from '../../session/media-names';
+import { parseSession } from '../../session/parse-session';
 import { withFolderLock } from './save';
 
 interface StoredSession {
