@@ -1,14 +1,12 @@
 import type { App } from '../core/app';
 import { LazyModule } from '../core/lazy-module';
 import { registerIcons } from '../core/ui/icons';
-import { propertySections } from '../panels/property-sections';
 import type { SessionDocument } from '../session/document';
 import { registerSoundAssistant } from './assistant/registration';
 import { offerSessionBackups, registerSessionBackups, takesInBackups } from './backups/registration';
 import { trackVisibilityMenu } from './commands/menus';
 import { registerSessionCommands } from './commands/registration';
 import { registerSessionOpeners, sessionExportCommands } from './files/registration';
-import { sessionPropertiesSection } from './properties/section';
 import type { GrowingTake } from './recording/session-recorder';
 import { rememberTools } from './remember-tools';
 import { syncLinkedFiles } from './sync-linked-files';
@@ -53,7 +51,6 @@ export function registerMultitrack(app: App): void {
   registerSoundAssistant(app);
   registerSessionCommands(app);
   app.commands.register(sessionExportCommands);
-  propertySections.add(sessionPropertiesSection);
   registerSessionOpeners();
   registerSessionBackups(app);
   syncLinkedFiles(app);

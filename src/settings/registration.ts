@@ -6,7 +6,6 @@ import { switchWithStatus } from '../core/setting-switch';
 import { rackOptions } from '../effects/rack/rack-chain';
 import { setResamplerSettings } from '../engine/resampler-settings';
 import { syncFiles } from './file-sync';
-import { exportSettings, importSettings } from './import-settings';
 import { limitHistoryMemory, warnOfMemory } from './memory-warning';
 import { preferenceCommands } from './preferences/commands';
 
@@ -34,8 +33,18 @@ export function registerSettings(app: App): void {
     ...preferenceCommands,
     { id: 'edit.keyboardShortcuts', label: 'Keyboard Shortcuts...', once: true, run: showShortcuts },
     { id: 'help.shortcuts', label: 'Keyboard Shortcuts', once: true, run: showShortcuts },
-    { id: 'file.importSettings', label, enabled, run: importSettings },
-    { id: 'file.exportSettings', label, enabled, run: (app) => nullIfCancelled(exportSettings(app)) },
+    {
+      id: 'file.importSettings',
+      label,
+      enabled,
+      run: async (app) => (await import('./import-settings')).importSettings(app),
+    },
+    {
+      id: 'file.exportSettings',
+      label,
+      enabled,
+      run: async (app) => nullIfCancelled((await import('./import-settings')).exportSettings(app)),
+    },
     switchWithStatus(
       'prefs.toggleSyncFiles',
       'Keep Playhead, Selection and Zoom in Sync Across Files',

@@ -7,7 +7,6 @@ import type { MenuEntry } from '../core/ui/menu-items';
 import { channelCommands, channelMenuItems } from './commands/channels';
 import { clipboardCommands } from './commands/clipboard';
 import { editCommands } from './commands/edit';
-import { mixPasteCommand } from './commands/mix-paste';
 import { newFileCommand } from './commands/new-file';
 import { sampleTypeCommands } from './commands/sample-type';
 import { selectionCommands } from './commands/selection';
@@ -22,7 +21,6 @@ export function registerEditor(app: App): void {
     newFileCommand,
     ...editCommands,
     ...clipboardCommands,
-    mixPasteCommand,
     ...selectionCommands,
     ...sampleTypeCommands,
     ...channelCommands,

@@ -1,12 +1,10 @@
 import type { App } from '../../core/app';
 import { isSession } from '../../core/session';
 import { postOpenHooks } from '../../files/open';
-import { propertySections } from '../../panels/property-sections';
 import { activeVideoSource } from '../../session/video';
 import { insertHooks } from '../../session-work/media/insert';
 import { attachedVideo, attachVideoOnOpen, insertVideoIntoSession } from './attach';
 import { videoCommands, videoZoomLevels } from './commands';
-import { videoPropertySection } from './properties';
 
 /** Registers the video track of sessions and the Video panel. */
 export function registerVideo(app: App): void {
@@ -20,7 +18,6 @@ export function registerVideo(app: App): void {
     menu: () => [...videoZoomLevels.map(({ command }) => command), '-', 'view.videoTimecode'],
   });
   app.commands.register(videoCommands);
-  propertySections.add(videoPropertySection);
   app.videoFrameRate = (document) =>
     (isSession(document) ? activeVideoSource(document) : attachedVideo(document))?.fps;
 }

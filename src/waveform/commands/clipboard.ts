@@ -1,4 +1,4 @@
-import { audioCommand, hasSelection } from '../../audio/audio-command';
+import { audioCommand, hasSelection, isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import {
   type AudioClipboard,
@@ -45,6 +45,13 @@ export const clipboardCommands: Command[] = [
     label: 'Paste',
     enabled: (_, app) => isAudioClipboard(app.clipboard),
     run: (document, app) => paste(app, document, app.clipboard as AudioClipboard),
+  }),
+  audioCommand({
+    id: 'edit.mixPaste',
+    label: 'Mix Paste...',
+    once: true,
+    enabled: isNotRecording,
+    run: async (document, app) => (await import('./mix-paste')).pasteMixed(app, document),
   }),
   {
     id: 'edit.pasteToNew',

@@ -1,4 +1,3 @@
-import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import type { AudioDocument } from '../../audio/audio-document';
 import { conformClip } from '../../audio/conform-rate';
 import type { AudioClip } from '../../audio/edits';
@@ -6,22 +5,12 @@ import { applyLongEdit } from '../../audio/long-edit';
 import { type MixPasteOptions, mixPaste } from '../../audio/mix-paste';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
-import type { Command } from '../../core/command';
-import type { MixPasteChoice } from '../dialogs/mix-paste';
+import { askMixPaste } from '../dialogs/mix-paste';
 
-export const mixPasteCommand: Command = audioCommand({
-  id: 'edit.mixPaste',
-  label: 'Mix Paste...',
-  once: true,
-  enabled: isNotRecording,
-  async run(document, app) {
-    const { askMixPaste } = await import('../dialogs/mix-paste');
-    const choice = await askMixPaste(app);
-    if (choice) await applyMixPaste(app, document, choice);
-  },
-});
-
-async function applyMixPaste(app: App, document: AudioDocument, choice: MixPasteChoice): Promise<void> {
+/** Asks for the audio to paste and how to mix it, and then pastes it as one undo step. */
+export async function pasteMixed(app: App, document: AudioDocument): Promise<void> {
+  const choice = await askMixPaste(app);
+  if (!choice) return;
   const { source, type, copied, existing, invert, crossfade, crossfadeMs, loop, loops } = choice;
   const clip = await conformClip(source instanceof File ? await readClip(app, source) : source, document);
   const frames = clip?.channels[0]?.length;

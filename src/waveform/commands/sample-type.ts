@@ -1,13 +1,8 @@
 import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { cropToRange } from '../../audio/edits';
-import { applyLongEdit } from '../../audio/long-edit';
-import { resampleChannels } from '../../audio/resample';
-import { convertSampleType } from '../../audio/sample-type';
-import type { App } from '../../core/app';
 import type { Command } from '../../core/command';
 import { stripExtension } from '../../core/file-names';
-import type { SampleTypeChoice } from '../dialogs/sample-type';
 
 export const sampleTypeCommands: Command[] = [
   audioCommand({
@@ -15,11 +10,7 @@ export const sampleTypeCommands: Command[] = [
     label: 'Convert Sample Type...',
     once: true,
     enabled: isNotRecording,
-    async run(document, app) {
-      const { askSampleType } = await import('../dialogs/sample-type');
-      const choice = await askSampleType(app, document);
-      if (choice) await convertDocument(app, document, choice);
-    },
+    run: async (document, app) => (await import('./convert-document')).convertDocument(app, document),
   }),
   audioCommand({
     id: 'edit.interpretRate',
@@ -58,25 +49,3 @@ export const sampleTypeCommands: Command[] = [
     },
   }),
 ];
-
-/** Converts the whole file as one undo step. The view and the cursor keep their times. */
-async function convertDocument(app: App, document: AudioDocument, choice: SampleTypeChoice): Promise<void> {
-  if (app.engine.playing) app.stop();
-  const { cursor, sampleRate } = document;
-  const { rate, quality, filter } = choice;
-  await applyLongEdit(
-    document,
-    'Convert Sample Type',
-    (state, checkpoint) =>
-      convertSampleType(
-        { ...state, bitDepth: document.info.bitDepth },
-        choice,
-        (channels) => resampleChannels(channels, sampleRate, rate, checkpoint, { quality, filter }),
-        checkpoint,
-      ),
-    {
-      cursor: Math.round((cursor * rate) / sampleRate),
-      selection: { start: 0, end: 0, channels: Array(choice.channels).fill(true) },
-    },
-  );
-}
