@@ -14,9 +14,9 @@ import {
   type NewSession,
   type SessionState,
   type Track,
-  type TrackLevel,
+  type TrackParameter,
 } from './records';
-import type { LevelOverrides, TrackControls } from './track-controls';
+import type { ParameterOverrides, TrackControls } from './track-controls';
 
 /** A time selection on some tracks. */
 export interface SessionSelection extends DocumentSelection {
@@ -37,7 +37,7 @@ export interface SessionPlacement extends EditPlacement {
 export interface KeySelection {
   /** The id of a clip or a track. */
   readonly owner: string;
-  readonly param: TrackLevel;
+  readonly param: TrackParameter;
   readonly indices: ReadonlySet<number>;
 }
 
@@ -67,7 +67,7 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   focusClipId: string | null = null;
   /** Set by the App when the session is added. */
   declare controls: TrackControls;
-  overrides: LevelOverrides = new Map();
+  overrides: ParameterOverrides = new Map();
   /** The current end of a recording in progress, in frames. Its clips are added when it ends. */
   recordedTo = 0;
   /** The key of the undo step that further edits are merged into, and its index in the history. */

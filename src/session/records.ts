@@ -41,7 +41,7 @@ export type TrackType = 'audio' | 'bus' | 'master';
 export type TrackChannels = 1 | 2 | 6;
 
 /** The parameters that can be automated. Volumes are in dB, pans run from -100 (left) to 100. */
-export type TrackLevel = 'volume' | 'pan';
+export type TrackParameter = 'volume' | 'pan';
 
 export interface Track {
   readonly id: string;
@@ -71,9 +71,9 @@ export interface Track {
   readonly invert: boolean;
   readonly mode: AutomationMode;
   /** In frames of the session. */
-  readonly automation: Readonly<Record<TrackLevel, Envelope>>;
+  readonly automation: Readonly<Record<TrackParameter, Envelope>>;
   readonly showAutomation: boolean;
-  readonly autoParam: TrackLevel;
+  readonly autoParam: TrackParameter;
   /** In pixels, before the vertical zoom. */
   readonly height: number;
   readonly minimized: boolean;

@@ -1,9 +1,9 @@
-import type { Track, TrackLevel } from './records';
+import type { Track, TrackParameter } from './records';
 
 export type TrackSwitch = 'mute' | 'solo' | 'arm' | 'monitor' | 'fxPower' | 'invert';
 
-/** Levels that are being changed right now. They replace those of the track and its automation. By track id. */
-export type LevelOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackLevel, number>>>>;
+/** Values that are being changed right now. They replace those of the track and its automation. By track id. */
+export type ParameterOverrides = ReadonlyMap<string, Readonly<Partial<Record<TrackParameter, number>>>>;
 
 /** "input": a gesture that continues until a "change" or a `release`. */
 export type MovePhase = 'input' | 'change';
@@ -14,12 +14,12 @@ export type MovePhase = 'input' | 'change';
  */
 export interface TrackControls {
   /** The value at a frame, including automation. Default: at the playhead. */
-  value(track: Track, level: TrackLevel, frame?: number): number;
+  value(track: Track, param: TrackParameter, frame?: number): number;
   /** Whether the control follows automation. */
-  automated(track: Track, level: TrackLevel): boolean;
-  set(track: string, level: TrackLevel, value: number, phase?: MovePhase): void;
+  automated(track: Track, param: TrackParameter): boolean;
+  set(track: string, param: TrackParameter, value: number, phase?: MovePhase): void;
   /** Ends the gesture of a control at its current value. */
-  release(track: string, level: TrackLevel): void;
+  release(track: string, param: TrackParameter): void;
   /** Toggles a switch, or sets it to `on`. */
   toggle(track: string, property: TrackSwitch, on?: boolean): void;
   /** Starts recording automation with playback. */

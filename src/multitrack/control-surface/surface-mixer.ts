@@ -1,13 +1,13 @@
 import type { App } from '../../core/app';
 import { activeSession } from '../../core/session';
 import type { SessionDocument } from '../../session/document';
-import type { Track, TrackLevel } from '../../session/records';
+import type { Track, TrackParameter } from '../../session/records';
 import { faderPositionToDb } from '../fader-curve';
 import { mcuStrips, type SurfaceDisplay } from './mcu-protocol';
 import type { SurfaceAction } from './surface-action';
 
 type MixerAction = Exclude<SurfaceAction, { kind: 'command' }>;
-type LevelAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' | 'touch' }>;
+type ParameterAction = Exclude<MixerAction, { kind: 'bank' | 'select' | 'toggle' | 'touch' }>;
 
 /** Without a touch sensor, a control counts as released after this pause. */
 const releaseMs = 500;
@@ -61,14 +61,14 @@ export class SurfaceMixer {
     for (const control of [...this.#touched, ...this.#gestures.keys()]) this.#release(control);
   }
 
-  #move({ controls }: SessionDocument, track: Track, action: LevelAction): void {
+  #move({ controls }: SessionDocument, track: Track, action: ParameterAction): void {
     const control = controlKey(action);
     const previous = this.#gestures.get(control);
     clearTimeout(previous?.timer);
     // The strip controls another track if the bank has changed.
     if (previous && previous.trackId !== track.id) previous.release();
-    const [level, value] = movedLevel(action, () => controls.value(track, 'pan'));
-    controls.set(track.id, level, value, 'input');
+    const [param, value] = movedParam(action, () => controls.value(track, 'pan'));
+    controls.set(track.id, param, value, 'input');
     const releaseAfterPause = () => {
       this.#release(control);
       this.#onRelease();
@@ -76,7 +76,7 @@ export class SurfaceMixer {
     this.#gestures.set(control, {
       trackId: track.id,
       timer: this.#touched.has(control) ? undefined : setTimeout(releaseAfterPause, releaseMs),
-      release: () => controls.release(track.id, level),
+      release: () => controls.release(track.id, param),
     });
   }
 
@@ -135,13 +135,13 @@ export class SurfaceMixer {
 
 const faderKey = (strip: number) => `fader ${strip}`;
 
-function controlKey(action: LevelAction): string {
+function controlKey(action: ParameterAction): string {
   if (action.kind === 'master') return faderKey(mcuStrips);
   return 'strip' in action ? `${action.kind} ${action.strip}` : action.kind;
 }
 
-/** Returns the level that an action changes, and its new value. Encoders send relative changes. */
-function movedLevel(action: LevelAction, pan: () => number): [level: TrackLevel, value: number] {
+/** Returns the parameter that an action changes, and its new value. Encoders send relative changes. */
+function movedParam(action: ParameterAction, pan: () => number): [param: TrackParameter, value: number] {
   if (action.kind === 'pan') return ['pan', Math.min(100, Math.max(-100, pan() + action.delta))];
   if (action.kind === 'selectedPan') return ['pan', Math.round(action.value * 200 - 100)];
   return ['volume', Math.round(faderPositionToDb(action.value) * 10) / 10];

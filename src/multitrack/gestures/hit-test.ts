@@ -1,15 +1,15 @@
-import { levelAt } from '../../session/graph/levels';
-import type { TrackLevel } from '../../session/records';
+import { envelopeValueAt } from '../../session/graph/levels';
+import type { TrackParameter } from '../../session/records';
 import { bandTexts, layOutBand } from '../view/clip-band';
 import { type ClipRect, clipRects } from '../view/clip-rects';
 import {
-  automatedLevel,
+  automatedParam,
   automationArea,
   clipEnvelope,
   clipEnvelopeArea,
   type EnvelopeArea,
-  levelToY,
   minEnvelopeHeight,
+  valueToY,
   visibleEnvelopes,
 } from '../view/envelopes';
 import type { MultitrackView } from '../view/multitrack-view';
@@ -29,17 +29,17 @@ export type ClipPart =
 export type Hit =
   | { readonly part: 'none'; readonly row: null }
   | { readonly part: 'empty' | 'auto'; readonly row: Row }
-  | { readonly part: 'autoKey'; readonly row: Row; readonly level: TrackLevel; readonly index: number }
-  | { readonly part: 'autoLine'; readonly row: Row; readonly level: TrackLevel }
+  | { readonly part: 'autoKey'; readonly row: Row; readonly param: TrackParameter; readonly index: number }
+  | { readonly part: 'autoLine'; readonly row: Row; readonly param: TrackParameter }
   | { readonly part: ClipPart; readonly row: Row; readonly rect: ClipRect }
   | {
       readonly part: 'key';
       readonly row: Row;
       readonly rect: ClipRect;
-      readonly level: TrackLevel;
+      readonly param: TrackParameter;
       readonly index: number;
     }
-  | { readonly part: 'line'; readonly row: Row; readonly rect: ClipRect; readonly level: TrackLevel };
+  | { readonly part: 'line'; readonly row: Row; readonly rect: ClipRect; readonly param: TrackParameter };
 
 export type ClipHit = Extract<Hit, { rect: ClipRect }>;
 
@@ -68,17 +68,17 @@ export function hitTest(view: MultitrackView, x: number, y: number, touch = fals
 
 function hitAutomation(view: MultitrackView, row: Row, x: number, y: number, factor: number): Hit {
   const { track } = row;
-  const level = automatedLevel(track);
-  const points = track.automation[level];
+  const param = automatedParam(track);
+  const points = track.automation[param];
   const area = automationArea(view, row);
   const index = points.findLastIndex(
     ({ t, v }) =>
       Math.abs(x - view.xOf(t)) <= keyTolerance * factor &&
-      Math.abs(y - levelToY(area, level, v)) <= keyTolerance * factor,
+      Math.abs(y - valueToY(area, param, v)) <= keyTolerance * factor,
   );
-  if (index >= 0) return { part: 'autoKey', row, level, index };
-  const line = levelToY(area, level, levelAt(points, level, view.frameAt(x), track[level]));
-  return Math.abs(line - y) <= 4 * factor ? { part: 'autoLine', row, level } : { part: 'auto', row };
+  if (index >= 0) return { part: 'autoKey', row, param, index };
+  const line = valueToY(area, param, envelopeValueAt(points, param, view.frameAt(x), track[param]));
+  return Math.abs(line - y) <= 4 * factor ? { part: 'autoLine', row, param } : { part: 'auto', row };
 }
 
 function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, factor: number): Hit {
@@ -90,15 +90,15 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, fac
   }
   if (bandHeight > 0 && y <= boxTop + bandHeight) return clipPart(hitBand(view, rect, x, factor));
   const area = clipEnvelopeArea(rect);
-  const levels = waveHeight > minEnvelopeHeight ? visibleEnvelopes(view) : [];
+  const params = waveHeight > minEnvelopeHeight ? visibleEnvelopes(view) : [];
   const keyToleranceX = limitTolerance(rect, keyTolerance, factor);
-  for (const level of levels) {
-    const index = clipEnvelope(clip, level).findLastIndex(
+  for (const param of params) {
+    const index = clipEnvelope(clip, param).findLastIndex(
       ({ t, v }) =>
         Math.abs(x - view.xOf(clip.start + t)) <= keyToleranceX &&
-        Math.abs(y - levelToY(area, level, v)) <= keyTolerance * factor,
+        Math.abs(y - valueToY(area, param, v)) <= keyTolerance * factor,
     );
-    if (index >= 0) return { part: 'key', row, rect, level, index };
+    if (index >= 0) return { part: 'key', row, rect, param, index };
   }
   const edge = limitTolerance(rect, edgeTolerance, factor);
   if (Math.abs(x - left) <= edge) return clipPart('edgeIn');
@@ -107,8 +107,8 @@ function hitClip(view: MultitrackView, rect: ClipRect, x: number, y: number, fac
   // click on the clip. A clip can also be selected because it was inserted, or together with others.
   const { clickedClip, doc } = view;
   if (clickedClip?.id !== clip.id || clickedClip.selection !== doc.selectedClips) return clipPart('body');
-  const level = levels.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3 * factor);
-  return level ? { part: 'line', row, rect, level } : clipPart('body');
+  const param = params.find((one) => Math.abs(lineY(view, rect, area, one, x) - y) <= 3 * factor);
+  return param ? { part: 'line', row, rect, param } : clipPart('body');
 }
 
 /** The name band contains only its handles and texts. Edges and envelopes begin below it. */
@@ -129,6 +129,16 @@ function limitTolerance({ left, right }: ClipRect, pixels: number, factor: numbe
   return Math.min(pixels * factor, (right - left) / 4);
 }
 
-function lineY(view: MultitrackView, { clip }: ClipRect, area: EnvelopeArea, level: TrackLevel, x: number) {
-  return levelToY(area, level, levelAt(clipEnvelope(clip, level), level, view.frameAt(x) - clip.start));
+function lineY(
+  view: MultitrackView,
+  { clip }: ClipRect,
+  area: EnvelopeArea,
+  param: TrackParameter,
+  x: number,
+) {
+  return valueToY(
+    area,
+    param,
+    envelopeValueAt(clipEnvelope(clip, param), param, view.frameAt(x) - clip.start),
+  );
 }

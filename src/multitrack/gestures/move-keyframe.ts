@@ -1,7 +1,7 @@
 import { insertEnvelopePoint, setClipEnvelope, setTrackAutomation } from '../../session/edits/envelopes';
-import { levelAt } from '../../session/graph/levels';
+import { envelopeValueAt } from '../../session/graph/levels';
 import { findClip } from '../../session/queries';
-import type { Envelope, SessionState, TrackLevel } from '../../session/records';
+import type { Envelope, SessionState, TrackParameter } from '../../session/records';
 import { formatPan, formatVolumeDb } from '../level-text';
 import { clipRects } from '../view/clip-rects';
 import {
@@ -9,7 +9,7 @@ import {
   clipEnvelope,
   clipEnvelopeArea,
   type EnvelopeArea,
-  yToLevel,
+  yToValue,
 } from '../view/envelopes';
 import type { MultitrackView } from '../view/multitrack-view';
 import { EditGesture, isFine } from './gesture';
@@ -26,13 +26,13 @@ abstract class MoveKeyframe extends EditGesture {
   protected time = 0;
   /** The session with the point that the press has added. A click applies it. */
   protected added: SessionState | null = null;
-  protected readonly level: TrackLevel;
+  protected readonly param: TrackParameter;
   protected readonly owner: string;
 
-  constructor(view: MultitrackView, event: PointerEvent, owner: string, level: TrackLevel) {
+  constructor(view: MultitrackView, event: PointerEvent, owner: string, param: TrackParameter) {
     super(view, event);
     this.owner = owner;
-    this.level = level;
+    this.param = param;
   }
 
   protected abstract readonly addLabel: string;
@@ -64,18 +64,18 @@ abstract class MoveKeyframe extends EditGesture {
   }
 
   protected select(index: number): void {
-    this.view.doc.selectedKeys = { owner: this.owner, param: this.level, indices: new Set([index]) };
+    this.view.doc.selectedKeys = { owner: this.owner, param: this.param, indices: new Set([index]) };
   }
 
   protected override edit(event: PointerEvent): SessionState {
-    const { view, points, index, level } = this;
+    const { view, points, index, param } = this;
     const area = this.area();
     if (!area) return view.doc.viewState;
     const minTime = points[index - 1]?.t ?? 0;
     const maxPointTime = points[index + 1]?.t ?? this.maxTime;
     const t = Math.min(maxPointTime, Math.max(minTime, Math.round(this.timeAt(event))));
-    const v = yToLevel(area, level, view.pointIn(event).y);
-    this.showStatus(level === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
+    const v = yToValue(area, param, view.pointIn(event).y);
+    this.showStatus(param === 'pan' ? `Pan ${formatPan(v)}` : `Volume ${formatVolumeDb(v)}`);
     this.time = t;
     return this.write(points.with(index, { t, v }));
   }
@@ -91,19 +91,19 @@ export class MoveClipKeyframe extends MoveKeyframe {
 
   constructor(view: MultitrackView, event: PointerEvent, hit: KeyHit) {
     const { clip } = hit.rect;
-    super(view, event, clip.id, hit.level);
+    super(view, event, clip.id, hit.param);
     this.maxTime = clip.length;
-    const points = clipEnvelope(clip, hit.level);
+    const points = clipEnvelope(clip, hit.param);
     if (hit.part === 'key') {
       this.grab(points, hit.index);
       return;
     }
     const t = Math.min(clip.length, Math.max(0, this.timeAt(event)));
-    this.addOrGrab(points, t, levelAt(points, hit.level, t), clip.length);
+    this.addOrGrab(points, t, envelopeValueAt(points, hit.param, t), clip.length);
   }
 
   get label(): string {
-    return this.level === 'pan' ? 'Pan Envelope' : 'Volume Envelope';
+    return this.param === 'pan' ? 'Pan Envelope' : 'Volume Envelope';
   }
 
   protected override area(): EnvelopeArea | null {
@@ -118,7 +118,7 @@ export class MoveClipKeyframe extends MoveKeyframe {
   }
 
   protected override write(points: Envelope): SessionState {
-    return setClipEnvelope(this.initialState, this.owner, this.level, points);
+    return setClipEnvelope(this.initialState, this.owner, this.param, points);
   }
 
   /** Points at the same time are merged into one. Updates the index of the selected point. */
@@ -126,7 +126,7 @@ export class MoveClipKeyframe extends MoveKeyframe {
     super.finish(event);
     const { doc } = this.view;
     const clip = findClip(doc.state, this.owner);
-    const points = clip ? clipEnvelope(clip, this.level) : [];
+    const points = clip ? clipEnvelope(clip, this.param) : [];
     if (points.length < this.points.length) this.select(points.findIndex(({ t }) => t === this.time));
   }
 }
@@ -137,17 +137,17 @@ export class MoveAutomationKeyframe extends MoveKeyframe {
 
   constructor(view: MultitrackView, event: PointerEvent, hit: AutomationHit) {
     const { track } = hit.row;
-    super(view, event, track.id, hit.level);
-    const points = track.automation[hit.level];
+    super(view, event, track.id, hit.param);
+    const points = track.automation[hit.param];
     if (hit.part === 'autoKey') {
       this.grab(points, hit.index);
       return;
     }
-    this.addOrGrab(points, Math.max(0, this.timeAt(event)), yToLevel(this.area()!, hit.level, this.press.y));
+    this.addOrGrab(points, Math.max(0, this.timeAt(event)), yToValue(this.area()!, hit.param, this.press.y));
   }
 
   get label(): string {
-    return this.level === 'pan' ? 'Pan Automation' : 'Volume Automation';
+    return this.param === 'pan' ? 'Pan Automation' : 'Volume Automation';
   }
 
   protected override area(): EnvelopeArea | null {
@@ -160,6 +160,6 @@ export class MoveAutomationKeyframe extends MoveKeyframe {
   }
 
   protected override write(points: Envelope): SessionState {
-    return setTrackAutomation(this.initialState, this.owner, this.level, points);
+    return setTrackAutomation(this.initialState, this.owner, this.param, points);
   }
 }

@@ -3,7 +3,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
-import type { Track, TrackLevel } from '../../session/records';
+import type { Track, TrackParameter } from '../../session/records';
 import { faderDbToPosition } from '../fader-curve';
 import { formatPan } from '../level-text';
 import { createPanKnob, createVolumeField } from '../tracks/level-controls';
@@ -181,8 +181,8 @@ export class ChannelStrip implements TrackStrip {
     this.meter.draw();
   }
 
-  #set(level: TrackLevel, value: number, phase: 'input' | 'change'): void {
-    this.#doc.controls.set(this.track.id, level, value, phase);
+  #set(param: TrackParameter, value: number, phase: 'input' | 'change'): void {
+    this.#doc.controls.set(this.track.id, param, value, phase);
   }
 }
 

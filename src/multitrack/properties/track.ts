@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { channelsText } from '../../panels/audio-facts';
 import { buildPropertySection } from '../../panels/property-sections';
 import type { SessionDocument } from '../../session/document';
-import { automationModes, type Track, type TrackLevel } from '../../session/records';
+import { automationModes, type Track, type TrackParameter } from '../../session/records';
 import { namedColors } from '../color-menu';
 import { formatVolumeDb } from '../level-text';
 import { reachableBuses } from '../tracks/track-menu';
@@ -17,15 +17,15 @@ export function trackSection(app: App, session: SessionDocument): HTMLElement | 
   const { id, type, name, color, channels, mode } = track;
   const isMaster = type === 'master';
   const change = (label: string, patch: Partial<Track>) => session.changeTrack(label, id, patch);
-  const level = (which: TrackLevel) => session.controls.value(track, which);
+  const value = (param: TrackParameter) => session.controls.value(track, param);
   return buildPropertySection(headings[type], [
     textRow(app, 'Name', name, (text) => {
       if (text.trim()) change('Rename Track', { name: text.trim() });
     }),
     choiceRow('Color', namedColors, color, (chosen) => change('Track Color', { color: chosen })),
     ['Channels', channelsText(channels)],
-    ['Volume', formatVolumeDb(level('volume'))],
-    ...(isMaster ? [] : [['Pan', String(Math.round(level('pan')))] as const]),
+    ['Volume', formatVolumeDb(value('volume'))],
+    ...(isMaster ? [] : [['Pan', String(Math.round(value('pan')))] as const]),
     choiceRow(
       'Output',
       [

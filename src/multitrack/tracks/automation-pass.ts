@@ -1,6 +1,6 @@
 import { replaceEnvelopeRange } from '../../session/edits/envelopes';
 import { cutPoints } from '../../session/graph/levels';
-import type { Envelope, EnvelopePoint, TrackLevel } from '../../session/records';
+import type { Envelope, EnvelopePoint, TrackParameter } from '../../session/records';
 
 /**
  * After a longer pause, the old value is held until just before the new one. Without that point, the pause would become
@@ -17,7 +17,7 @@ interface Segment {
 /** Records the movements of one track control during playback. `write` merges them into the automation. */
 export class AutomationPass {
   readonly trackId: string;
-  readonly level: TrackLevel;
+  readonly param: TrackParameter;
   /** Whether the control was released before playback stopped. The existing automation continues from there. */
   released = false;
   readonly #rate: number;
@@ -25,9 +25,9 @@ export class AutomationPass {
   #value: number;
   #lastFrame: number;
 
-  constructor(trackId: string, level: TrackLevel, rate: number, frame: number, value: number) {
+  constructor(trackId: string, param: TrackParameter, rate: number, frame: number, value: number) {
     this.trackId = trackId;
-    this.level = level;
+    this.param = param;
     this.#rate = rate;
     this.#value = value;
     this.#lastFrame = frame;
@@ -53,18 +53,18 @@ export class AutomationPass {
 
   /**
    * Returns the automation with the recorded points merged into it. If the control is still held, its last value
-   * extends to `end`. Before and after the pass, the level doesn't change: it follows the automation or, without any,
-   * is `level`.
+   * extends to `end`. Before and after the pass, the value doesn't change: it follows the automation or, without any,
+   * is `staticValue`.
    */
-  write(lane: Envelope, end: number, level: number): Envelope {
+  write(lane: Envelope, end: number, staticValue: number): Envelope {
     if (!this.released) this.#holdUntil(end);
     return this.#segments.reduce((written, { start, points }) => {
       const last = points[points.length - 1];
       return replaceEnvelopeRange(written, start, last.t, [
-        ...this.#boundaryPoint('before', written, start - 1, points[0].v, level),
+        ...this.#boundaryPoint('before', written, start - 1, points[0].v, staticValue),
         ...points,
         // A value that was held until the end of a new automation continues after it.
-        ...this.#boundaryPoint('after', written, last.t + 1, last.v, this.released ? level : last.v),
+        ...this.#boundaryPoint('after', written, last.t + 1, last.v, this.released ? staticValue : last.v),
       ]);
     }, lane);
   }
@@ -77,19 +77,19 @@ export class AutomationPass {
     side: 'before' | 'after',
     lane: Envelope,
     t: number,
-    writtenLevel: number,
-    defaultLevel: number,
+    writtenValue: number,
+    staticValue: number,
   ): Envelope {
     if (t < 0 || lane.some((point) => point.t === t)) return [];
     const [left, right] =
       lane.length > 0
-        ? cutPoints(lane, this.level, t)
+        ? cutPoints(lane, this.param, t)
         : [
-            { t, v: defaultLevel },
-            { t, v: defaultLevel },
+            { t, v: staticValue },
+            { t, v: staticValue },
           ];
     const boundary = side === 'before' ? left : right;
-    return boundary.v === writtenLevel ? [] : [boundary];
+    return boundary.v === writtenValue ? [] : [boundary];
   }
 
   #startSegment(start: number): void {

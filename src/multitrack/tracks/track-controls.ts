@@ -2,9 +2,9 @@ import type { App } from '../../core/app';
 import type { SessionDocument } from '../../session/document';
 import { setTrackAutomation } from '../../session/edits/envelopes';
 import { updateTrack } from '../../session/edits/tracks';
-import { levelAt } from '../../session/graph/levels';
+import { envelopeValueAt } from '../../session/graph/levels';
 import { allTracks, findTrack } from '../../session/queries';
-import type { AutomationMode, SessionState, Track, TrackLevel } from '../../session/records';
+import type { AutomationMode, SessionState, Track, TrackParameter } from '../../session/records';
 import type { MovePhase, TrackControls, TrackSwitch } from '../../session/track-controls';
 import { AutomationPass } from './automation-pass';
 
@@ -23,7 +23,7 @@ const switchNames: Record<TrackSwitch, string> = {
 };
 
 /**
- * The faders and switches of a session. A movement changes the level of the track, a point of its automation, or the
+ * The faders and switches of a session. A movement changes the track itself, a point of its automation, or the
  * recorded automation pass.
  */
 export class LiveTrackControls implements TrackControls {
@@ -47,50 +47,50 @@ export class LiveTrackControls implements TrackControls {
     return transport.plays(this.#doc) && !transport.scrubbing;
   }
 
-  value(track: Track, level: TrackLevel, frame = this.#playhead): number {
-    const override = this.#doc.overrides.get(track.id)?.[level];
+  value(track: Track, param: TrackParameter, frame = this.#playhead): number {
+    const override = this.#doc.overrides.get(track.id)?.[param];
     if (override !== undefined) return override;
-    const lane = track.automation[level];
-    return this.automated(track, level) ? levelAt(lane, level, frame) : track[level];
+    const lane = track.automation[param];
+    return this.automated(track, param) ? envelopeValueAt(lane, param, frame) : track[param];
   }
 
-  automated({ mode, automation }: Track, level: TrackLevel): boolean {
-    return mode !== 'off' && automation[level].length > 0;
+  automated({ mode, automation }: Track, param: TrackParameter): boolean {
+    return mode !== 'off' && automation[param].length > 0;
   }
 
-  set(trackId: string, level: TrackLevel, value: number, phase: MovePhase = 'change'): void {
+  set(trackId: string, param: TrackParameter, value: number, phase: MovePhase = 'change'): void {
     const doc = this.#doc;
     const track = findTrack(doc.state, trackId);
     if (!track) return;
     const writes = this.playing && automationWriteModes.has(track.mode);
-    if (this.#endsAfterPlayback(`${level}:${trackId}`, phase, writes || this.automated(track, level))) {
+    if (this.#endsAfterPlayback(`${param}:${trackId}`, phase, writes || this.automated(track, param))) {
       // Moves the control back to its automated value.
       doc.emit('change', { kind: 'automation' });
       return;
     }
     if (writes) {
-      this.#record(track, level, value, phase);
+      this.#record(track, param, value, phase);
       return;
     }
-    const name = level === 'pan' ? 'Pan' : 'Volume';
-    if (this.automated(track, level)) {
+    const name = param === 'pan' ? 'Pan' : 'Volume';
+    if (this.automated(track, param)) {
       const t = Math.round(this.#playhead);
       const replacedFrames = Math.round(doc.sampleRate * replacedSeconds);
-      const others = track.automation[level].filter((point) => Math.abs(point.t - t) > replacedFrames);
+      const others = track.automation[param].filter((point) => Math.abs(point.t - t) > replacedFrames);
       const lane = [...others, { t, v: value }].sort((a, b) => a.t - b.t);
-      doc.apply(`${name} Automation`, setTrackAutomation(doc.state, trackId, level, lane), {
-        coalesce: `auto:${trackId}:${level}`,
+      doc.apply(`${name} Automation`, setTrackAutomation(doc.state, trackId, param, lane), {
+        coalesce: `auto:${trackId}:${param}`,
       });
     } else {
-      doc.changeTrack(`Track ${name}`, trackId, { [level]: value }, { coalesce: `${level}:${trackId}` });
+      doc.changeTrack(`Track ${name}`, trackId, { [param]: value }, { coalesce: `${param}:${trackId}` });
     }
     if (phase === 'change') doc.endGesture();
   }
 
-  release(trackId: string, level: TrackLevel): void {
-    this.#heldControls.delete(`${level}:${trackId}`);
+  release(trackId: string, param: TrackParameter): void {
+    this.#heldControls.delete(`${param}:${trackId}`);
     const track = findTrack(this.#doc.state, trackId);
-    if (track && this.#passOf(track, level)) this.#record(track, level, this.value(track, level), 'change');
+    if (track && this.#passOf(track, param)) this.#record(track, param, this.value(track, param), 'change');
     this.#doc.endGesture();
   }
 
@@ -113,7 +113,8 @@ export class LiveTrackControls implements TrackControls {
     this.#heldControls.clear();
     for (const track of allTracks(this.#doc.state)) {
       if (track.mode !== 'write') continue;
-      for (const level of levelsOf(track)) this.#record(track, level, this.value(track, level), 'input');
+      for (const param of automatableParams(track))
+        this.#record(track, param, this.value(track, param), 'input');
     }
   }
 
@@ -142,11 +143,11 @@ export class LiveTrackControls implements TrackControls {
     this.#passes = [];
     this.#doc.overrides = new Map();
     const written = passes.reduce((state, pass) => {
-      const { trackId, level } = pass;
+      const { trackId, param } = pass;
       const track = findTrack(state, trackId);
       if (!track) return state;
-      const lane = pass.write(track.automation[level], Math.round(end), track[level]);
-      return setTrackAutomation(state, trackId, level, lane);
+      const lane = pass.write(track.automation[param], Math.round(end), track[param]);
+      return setTrackAutomation(state, trackId, param, lane);
     }, this.#doc.state);
     this.#doc.apply('Write Automation', written);
     this.#doc.emit('change', { kind: 'automation' });
@@ -168,23 +169,23 @@ export class LiveTrackControls implements TrackControls {
   }
 
   /** The current automation pass of a control. */
-  #passOf({ id }: Track, level: TrackLevel): AutomationPass | undefined {
-    return this.#passes.find((pass) => !pass.released && pass.trackId === id && pass.level === level);
+  #passOf({ id }: Track, param: TrackParameter): AutomationPass | undefined {
+    return this.#passes.find((pass) => !pass.released && pass.trackId === id && pass.param === param);
   }
 
-  #record(track: Track, level: TrackLevel, value: number, phase: MovePhase): void {
+  #record(track: Track, param: TrackParameter, value: number, phase: MovePhase): void {
     this.follow();
     const doc = this.#doc;
     const frame = Math.round(this.#playhead);
-    let pass = this.#passOf(track, level);
+    let pass = this.#passOf(track, param);
     if (pass) pass.move(frame, value);
-    else this.#passes.push((pass = new AutomationPass(track.id, level, doc.sampleRate, frame, value)));
+    else this.#passes.push((pass = new AutomationPass(track.id, param, doc.sampleRate, frame, value)));
     const overrides = new Map(doc.overrides);
-    const trackOverrides = { ...overrides.get(track.id), [level]: value };
+    const trackOverrides = { ...overrides.get(track.id), [param]: value };
     if (phase === 'change' && track.mode === 'touch') {
       // The existing automation takes over. The next touch starts a new pass.
       pass.released = true;
-      delete trackOverrides[level];
+      delete trackOverrides[param];
     }
     overrides.set(track.id, trackOverrides);
     doc.overrides = overrides;
@@ -192,7 +193,7 @@ export class LiveTrackControls implements TrackControls {
   }
 }
 
-function levelsOf({ type }: Track): TrackLevel[] {
+function automatableParams({ type }: Track): TrackParameter[] {
   return type === 'master' ? ['volume'] : ['volume', 'pan'];
 }
 

@@ -6,7 +6,7 @@ import { buildElement } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon } from '../../core/ui/icons';
 import { isComposing, stopTypingKeys } from '../../core/ui/text-keys';
-import type { Track, TrackLevel } from '../../session/records';
+import type { Track, TrackParameter } from '../../session/records';
 import { colorItems } from '../color-menu';
 import type { MultitrackView } from '../view/multitrack-view';
 import { createPanField, createPanKnob, createVolumeField, createVolumeKnob } from './level-controls';
@@ -53,7 +53,7 @@ export class TrackHeader implements TrackStrip {
     onclick: () => this.#openColorMenu(),
   });
   readonly #sharedControls: SharedTrackControls;
-  readonly #levels = new Map<TrackLevel, { knob: Knob; number: HotNumber }>();
+  readonly #paramControls = new Map<TrackParameter, { knob: Knob; number: HotNumber }>();
   readonly #power: HTMLButtonElement;
   readonly #effects = buildElement('div.effect-chips');
   readonly #sends: TrackSendsControl | null;
@@ -118,8 +118,8 @@ export class TrackHeader implements TrackStrip {
         line(
           'level-line',
           createIcon('volume-2', 14),
-          ...this.#addLevel('volume'),
-          ...(isMaster ? [] : [createIcon('move-horizontal', 14), ...this.#addLevel('pan')]),
+          ...this.#addParamControls('volume'),
+          ...(isMaster ? [] : [createIcon('move-horizontal', 14), ...this.#addParamControls('pan')]),
           buildElement('span.spacer'),
           this.#power,
         ),
@@ -183,11 +183,11 @@ export class TrackHeader implements TrackStrip {
 
   updateValues(): void {
     const { controls } = this.#view.doc;
-    for (const [level, { knob, number }] of this.#levels) {
-      const value = controls.value(this.track, level);
+    for (const [param, { knob, number }] of this.#paramControls) {
+      const value = controls.value(this.track, param);
       knob.setValue(value);
       number.setValue(value);
-      knob.classList.toggle('automated', controls.automated(this.track, level));
+      knob.classList.toggle('automated', controls.automated(this.track, param));
     }
   }
 
@@ -222,18 +222,18 @@ export class TrackHeader implements TrackStrip {
     });
   }
 
-  #addLevel(level: TrackLevel): HTMLElement[] {
+  #addParamControls(param: TrackParameter): HTMLElement[] {
     const set = (value: number, phase: 'input' | 'change') =>
-      this.#view.doc.controls.set(this.track.id, level, value, phase);
+      this.#view.doc.controls.set(this.track.id, param, value, phase);
     const size = 20;
     const [knob, number] =
-      level === 'volume'
+      param === 'volume'
         ? [createVolumeKnob({ label: 'Volume', size, set }), createVolumeField({ label: 'Volume (dB)', set })]
         : [
             createPanKnob({ label: 'Pan', size, set }),
             createPanField({ label: 'Pan', set, format: (value) => String(Math.round(value)) }),
           ];
-    this.#levels.set(level, { knob, number });
+    this.#paramControls.set(param, { knob, number });
     return [knob, number];
   }
 

@@ -1,6 +1,6 @@
 import { readCssVar } from '../../core/ui/colors';
-import { levelAt } from '../../session/graph/levels';
-import type { Clip, Envelope, EnvelopePoint, Track, TrackLevel } from '../../session/records';
+import { envelopeValueAt } from '../../session/graph/levels';
+import type { Clip, Envelope, EnvelopePoint, Track, TrackParameter } from '../../session/records';
 import { knobDbToPosition, knobPositionToDb, panToPosition, positionToPan } from '../fader-curve';
 import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
@@ -23,36 +23,36 @@ export function automationArea(view: MultitrackView, { autoTop, autoHeight }: Ro
   return { top: autoTop - view.scrollY + laneMargin, height: autoHeight - 2 * laneMargin };
 }
 
-/** Converts a level to a vertical position. High volumes, and pan to the left, are at the top. */
-export function levelToY({ top, height }: EnvelopeArea, level: TrackLevel, value: number): number {
-  const position = level === 'pan' ? panToPosition(value) : knobDbToPosition(value);
+/** Converts the value of a parameter to a vertical position. High volumes, and pan to the left, are at the top. */
+export function valueToY({ top, height }: EnvelopeArea, param: TrackParameter, value: number): number {
+  const position = param === 'pan' ? panToPosition(value) : knobDbToPosition(value);
   return top + (1 - position) * height;
 }
 
-export function yToLevel({ top, height }: EnvelopeArea, level: TrackLevel, y: number): number {
+export function yToValue({ top, height }: EnvelopeArea, param: TrackParameter, y: number): number {
   const position = 1 - (y - top) / height;
-  return level === 'pan'
+  return param === 'pan'
     ? Math.round(positionToPan(position))
     : Math.round(knobPositionToDb(position) * 10) / 10;
 }
 
-export function clipEnvelope(clip: Clip, level: TrackLevel): Envelope {
-  return level === 'pan' ? clip.panEnv : clip.volumeEnv;
+export function clipEnvelope(clip: Clip, param: TrackParameter): Envelope {
+  return param === 'pan' ? clip.panEnv : clip.volumeEnv;
 }
 
 /** The parameter in the open automation lane of a track. The master has no pan. */
-export function automatedLevel({ type, autoParam }: Track): TrackLevel {
+export function automatedParam({ type, autoParam }: Track): TrackParameter {
   return type === 'master' ? 'volume' : autoParam;
 }
 
 /** The kinds of envelopes that are visible on clips. The first one is drawn on top. */
-export function visibleEnvelopes({ app: { prefs } }: MultitrackView): TrackLevel[] {
-  const volume: TrackLevel[] = prefs.get('clipVolumeEnvelopes') ? ['volume'] : [];
+export function visibleEnvelopes({ app: { prefs } }: MultitrackView): TrackParameter[] {
+  const volume: TrackParameter[] = prefs.get('clipVolumeEnvelopes') ? ['volume'] : [];
   return prefs.get('clipPanEnvelopes') ? [...volume, 'pan'] : volume;
 }
 
-function envelopeColor(level: TrackLevel): string {
-  return readCssVar(level === 'pan' ? '--envelope-pan' : '--envelope-vol');
+function envelopeColor(param: TrackParameter): string {
+  return readCssVar(param === 'pan' ? '--envelope-pan' : '--envelope-vol');
 }
 
 /**
@@ -61,11 +61,11 @@ function envelopeColor(level: TrackLevel): string {
  */
 export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRect[]): void {
   const { context } = view.canvas;
-  for (const level of visibleEnvelopes(view)) {
+  for (const param of visibleEnvelopes(view)) {
     const lines = new Path2D();
     for (const rect of rects) {
-      if (rect.waveHeight <= minEnvelopeHeight || clipEnvelope(rect.clip, level).length > 0) continue;
-      const y = Math.round(levelToY(clipEnvelopeArea(rect), level, 0)) + 0.5;
+      if (rect.waveHeight <= minEnvelopeHeight || clipEnvelope(rect.clip, param).length > 0) continue;
+      const y = Math.round(valueToY(clipEnvelopeArea(rect), param, 0)) + 0.5;
       const { parts } = rect.visible;
       const spans = isWhole(rect.clip, parts)
         ? [[rect.left, rect.right]]
@@ -76,7 +76,7 @@ export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRec
       }
     }
     context.globalAlpha = 0.3;
-    context.strokeStyle = envelopeColor(level);
+    context.strokeStyle = envelopeColor(param);
     context.stroke(lines);
     context.globalAlpha = 1;
   }
@@ -86,12 +86,12 @@ export function drawEmptyEnvelopes(view: MultitrackView, rects: readonly ClipRec
 export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
   const { clip, left, right, waveHeight } = rect;
   if (waveHeight <= minEnvelopeHeight) return;
-  for (const level of visibleEnvelopes(view).toReversed()) {
-    const points = clipEnvelope(clip, level);
+  for (const param of visibleEnvelopes(view).toReversed()) {
+    const points = clipEnvelope(clip, param);
     if (points.length === 0) continue;
     const area = clipEnvelopeArea(rect);
     const span = { left: Math.max(0, left), right: Math.min(view.width, right) };
-    drawEnvelope(view, { owner: clip.id, level, points, area, span, start: clip.start });
+    drawEnvelope(view, { owner: clip.id, param, points, area, span, start: clip.start });
   }
 }
 
@@ -99,23 +99,23 @@ export function drawClipEnvelopes(view: MultitrackView, rect: ClipRect): void {
 export function drawAutomation(view: MultitrackView, row: Row): void {
   if (row.autoHeight === 0) return;
   const { track } = row;
-  const level = automatedLevel(track);
+  const param = automatedParam(track);
   const isOff = track.mode === 'off';
   const { context } = view.canvas;
   const area = automationArea(view, row);
   context.fillStyle = readCssVar('--text-dim');
-  const name = level === 'pan' ? 'Pan' : 'Volume';
+  const name = param === 'pan' ? 'Pan' : 'Volume';
   context.fillText(isOff ? `${name} (off)` : name, 6, area.top - laneMargin + 9);
   context.globalAlpha = isOff ? 0.45 : 1;
-  const points = track.automation[level];
+  const points = track.automation[param];
   const span = { left: 0, right: view.width };
   if (points.length > 0) {
-    drawEnvelope(view, { owner: track.id, level, points, area, span, start: 0 });
+    drawEnvelope(view, { owner: track.id, param, points, area, span, start: 0 });
   } else {
-    // Without automation, the dashed line shows the static level of the track.
-    const y = Math.round(levelToY(area, level, track[level])) + 0.5;
+    // Without automation, the dashed line shows the static value.
+    const y = Math.round(valueToY(area, param, track[param])) + 0.5;
     context.setLineDash([4, 3]);
-    context.strokeStyle = envelopeColor(level);
+    context.strokeStyle = envelopeColor(param);
     context.beginPath();
     context.moveTo(0, y);
     context.lineTo(view.width, y);
@@ -127,7 +127,7 @@ export function drawAutomation(view: MultitrackView, row: Row): void {
 
 interface DrawnEnvelope {
   readonly owner: string;
-  readonly level: TrackLevel;
+  readonly param: TrackParameter;
   readonly points: Envelope;
   readonly area: EnvelopeArea;
   readonly span: { readonly left: number; readonly right: number };
@@ -139,10 +139,10 @@ interface DrawnEnvelope {
 const curveStepPixels = 3;
 
 function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
-  const { owner, level, points, area, span, start } = envelope;
+  const { owner, param, points, area, span, start } = envelope;
   const { context } = view.canvas;
-  const color = envelopeColor(level);
-  const yOf = (value: number) => Math.round(levelToY(area, level, value)) + 0.5;
+  const color = envelopeColor(param);
+  const yOf = (value: number) => Math.round(valueToY(area, param, value)) + 0.5;
   const xOf = ({ t }: EnvelopePoint) => view.xOf(start + t);
   const line = new Path2D();
   line.moveTo(span.left, yOf(points[0].v));
@@ -152,7 +152,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
     if (before && before.v !== point.v) {
       const end = Math.min(span.right, xOf(point));
       for (let x = Math.max(span.left, xOf(before)); x < end; x += curveStepPixels) {
-        line.lineTo(x, levelToY(area, level, levelAt(points, level, view.frameAt(x) - start)) + 0.5);
+        line.lineTo(x, valueToY(area, param, envelopeValueAt(points, param, view.frameAt(x) - start)) + 0.5);
       }
     }
     line.lineTo(xOf(point), yOf(point.v));
@@ -174,7 +174,7 @@ function drawEnvelope(view: MultitrackView, envelope: DrawnEnvelope): void {
   context.stroke(line);
   const { selectedKeys } = view.doc;
   const selectedPoints =
-    selectedKeys?.owner === owner && selectedKeys.param === level ? selectedKeys.indices : null;
+    selectedKeys?.owner === owner && selectedKeys.param === param ? selectedKeys.indices : null;
   points.forEach((point, index) => {
     const x = Math.round(xOf(point));
     if (x < span.left - 4 || x > span.right + 4) return;

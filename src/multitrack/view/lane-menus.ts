@@ -15,7 +15,7 @@ export function openMenuAt(view: MultitrackView, hit: Hit, event: MouseEvent): v
   if (hit.part === 'none') return;
   if (hit.part === 'key' || hit.part === 'autoKey') {
     const owner = hit.part === 'key' ? hit.rect.clip.id : hit.row.track.id;
-    doc.selectedKeys = { owner, param: hit.level, indices: new Set([hit.index]) };
+    doc.selectedKeys = { owner, param: hit.param, indices: new Set([hit.index]) };
     view.invalidate('overlay');
     const remove = { label: 'Delete Keyframe', run: () => deleteSelectedKeys(doc) };
     openContextMenu(app, [remove], x, y, 'Keyframe');

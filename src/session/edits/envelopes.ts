@@ -5,7 +5,7 @@ import {
   type EnvelopePoint,
   type SessionState,
   silentVolume,
-  type TrackLevel,
+  type TrackParameter,
 } from '../records';
 import { updateClips } from './clips';
 import { updateTrack } from './tracks';
@@ -14,35 +14,45 @@ import { withChanges } from './with-changes';
 /** Splits an envelope. The points of each part are relative to its start. */
 export function splitEnvelope(
   points: Envelope,
-  level: TrackLevel,
+  param: TrackParameter,
   at: number,
 ): [left: Envelope, right: Envelope] {
   if (points.length === 0) return [points, points];
-  const [end, beginning] = cutPoints(points, level, at);
+  const [end, beginning] = cutPoints(points, param, at);
   const later = points.filter(({ t }) => t > at);
   return [[...points.filter(({ t }) => t < at), end], shiftEnvelope([beginning, ...later], -at)];
 }
 
 /** The part of an envelope from `from` to `from + length`, relative to `from`. */
-export function cropEnvelope(points: Envelope, level: TrackLevel, from: number, length: number): Envelope {
+export function cropEnvelope(
+  points: Envelope,
+  param: TrackParameter,
+  from: number,
+  length: number,
+): Envelope {
   if (points.length === 0) return points;
   const to = from + length;
   const inside = points.filter(({ t }) => t > from && t < to);
   return shiftEnvelope(
-    [cutPoints(points, level, from)[1], ...inside, cutPoints(points, level, to)[0]],
+    [cutPoints(points, param, from)[1], ...inside, cutPoints(points, param, to)[0]],
     -from,
   );
 }
 
 /** Deletes the time from `from` to `to` from an envelope, and moves later points to the left. */
-export function deleteFromEnvelope(points: Envelope, level: TrackLevel, from: number, to: number): Envelope {
+export function deleteFromEnvelope(
+  points: Envelope,
+  param: TrackParameter,
+  from: number,
+  to: number,
+): Envelope {
   // Before its first and after its last point, an envelope is constant.
   if (points.every(({ t }) => t <= from)) return points;
   if (points.every(({ t }) => t >= to)) return shiftEnvelope(points, from - to);
   const earlier = points.filter(({ t }) => t < from);
   const later = points.filter(({ t }) => t > to);
-  const [left] = cutPoints(points, level, from);
-  const [, right] = cutPoints(points, level, to);
+  const [left] = cutPoints(points, param, from);
+  const [, right] = cutPoints(points, param, to);
   return [...earlier, left, ...shiftEnvelope([right, ...later], from - to)];
 }
 
@@ -60,7 +70,7 @@ export function normalizeEnvelope(points: Envelope, clipLength: number): Envelop
 export function setClipEnvelope(
   state: SessionState,
   clipId: string,
-  param: TrackLevel,
+  param: TrackParameter,
   points: Envelope,
 ): SessionState {
   return updateClips(state, [clipId], ({ length }) => ({
@@ -72,7 +82,7 @@ export function setClipEnvelope(
 export function setTrackAutomation(
   state: SessionState,
   trackId: string,
-  param: TrackLevel,
+  param: TrackParameter,
   points: Envelope,
 ): SessionState {
   return updateTrack(state, trackId, ({ automation }) => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { levelAt } from '../graph/levels';
+import { envelopeValueAt } from '../graph/levels';
 import { activeCrossfades } from './overlaps';
 import { places, sessionWith } from './test-session';
 import { loopClips, slipClip, splitClip, splitClipsAt, trimClip } from './trim';
@@ -33,8 +33,8 @@ test('splits the envelopes and the fades of a clip', () => {
   ]);
   for (const frame of [10, 20, 30, 70, 110]) {
     const piece = frame <= 30 ? left : right;
-    expect(levelAt(piece.volumeEnv, 'volume', frame - piece.start)).toBeCloseTo(
-      levelAt(ramp, 'volume', frame - 10),
+    expect(envelopeValueAt(piece.volumeEnv, 'volume', frame - piece.start)).toBeCloseTo(
+      envelopeValueAt(ramp, 'volume', frame - 10),
       9,
     );
   }
@@ -98,7 +98,7 @@ test('keeps the envelope in place when an edge is trimmed', () => {
   const session = sessionWith({ clip: { span: [1000, 1100], offset: 100, volumeEnv: ramp } });
   const cropped = trimClip(session, 'clip', 'in', 1050);
   expect(cropped.clips[0].volumeEnv).toMatchObject([
-    { t: 0, v: levelAt(ramp, 'volume', 50) },
+    { t: 0, v: envelopeValueAt(ramp, 'volume', 50) },
     { t: 50, v: 0 },
   ]);
   expect(trimClip(session, 'clip', 'in', 960).clips[0].volumeEnv.map(({ t }) => t)).toEqual([40, 140]);

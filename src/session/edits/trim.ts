@@ -3,7 +3,7 @@ import type { FrameSpan } from '../../core/frame-spans';
 import { clamp, modulo } from '../../core/numbers';
 import { shiftEnvelope } from '../graph/levels';
 import { clipEnd, clipsInRange } from '../queries';
-import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackLevel } from '../records';
+import type { Clip, ClipEdge, ClipFade, Envelope, SessionState, TrackParameter } from '../records';
 import { replaceClips, updateClips } from './clips';
 import { cutClips } from './cut-clips';
 import { cropEnvelope, splitEnvelope } from './envelopes';
@@ -137,8 +137,8 @@ function trimEdge(clip: Clip, edge: ClipEdge, frame: number, sourceLength?: numb
   else to = clamp(at, start + 1, loop ? Number.POSITIVE_INFINITY : start + Math.max(1, available - offset));
   const [by, length] = [from - start, to - from];
   if (clip.locked || length === clip.length) return clip;
-  const fitEnvelope = (points: Envelope, level: TrackLevel) =>
-    length < clip.length ? cropEnvelope(points, level, by, length) : shiftEnvelope(points, -by);
+  const fitEnvelope = (points: Envelope, param: TrackParameter) =>
+    length < clip.length ? cropEnvelope(points, param, by, length) : shiftEnvelope(points, -by);
   /** A fade moves with its edge, unless it was cut: then it stays at its position. */
   const fadeAt = (fade: ClipFade, side: ClipEdge, moved: number) => {
     if (side !== edge) return cutFade(fade, 0, length);

@@ -6,8 +6,8 @@ import type { MixGraph, MixMaster, MixSend, MixTrack, PanLaw } from '../../engin
 import { type SourceMap, sourceKey } from '../../engine/mix/sources';
 import { surroundDefaults } from '../../engine/mix/surround';
 import type { Pool } from '../pool';
-import type { SessionState, Track, TrackLevel } from '../records';
-import type { LevelOverrides } from '../track-controls';
+import type { SessionState, Track, TrackParameter } from '../records';
+import type { ParameterOverrides } from '../track-controls';
 import { equalizerChain, trackChainEntries } from './chains';
 import { clickTrack } from './click-track';
 import { type ClipContext, clipsOf } from './clips';
@@ -16,7 +16,7 @@ import { dbEnvelopeToGain, dbToGain, panEnvelopeToUnit } from './levels';
 export interface SessionGraphOptions {
   /** Only these clips are audible. The others still cover those below them. */
   clipIds?: ReadonlySet<string> | null;
-  overrides?: LevelOverrides;
+  overrides?: ParameterOverrides;
   /** One bar of clicks. Absent: the metronome is off. */
   metronome?: readonly SampleChannel[] | null;
   /** The end of the clicks, in frames. */
@@ -60,7 +60,7 @@ interface MixContext extends ClipContext {
   readonly surround: boolean;
   readonly buses: ReadonlySet<string>;
   readonly busNames: string;
-  readonly overrides?: LevelOverrides;
+  readonly overrides?: ParameterOverrides;
 }
 
 const tracks = new WeakMemo<Track, MixTrack>();
@@ -133,9 +133,9 @@ function masterOf(master: Track, { state, surround, overrides }: MixContext): Mi
   });
 }
 
-/** The automation that controls a level. Null: there is none, or a control overrides it. */
-function laneOf({ mode, automation }: Track, level: TrackLevel, override?: number) {
-  const lane = automation[level];
+/** The automation of a parameter. Null: there is none, or a control overrides it. */
+function laneOf({ mode, automation }: Track, param: TrackParameter, override?: number) {
+  const lane = automation[param];
   return mode !== 'off' && override === undefined && lane.length > 0 ? lane : null;
 }
 

@@ -10,7 +10,7 @@ import { clipEnd, clipsOnTrack } from '../queries';
 import type { Clip, ClipEdge, SessionState, Track } from '../records';
 import { effectsTail, slotChain } from './chains';
 import { hasClick } from './clicks';
-import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, levelAt, panEnvelopeToUnit } from './levels';
+import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, envelopeValueAt, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, fadeGainAt, loopPieces } from './parts';
 import { chainFingerprint, shareChains } from './shared-chains';
 import { type PlayedClip, playedSpans } from './splices';
@@ -93,7 +93,10 @@ function mixedClip(clip: Clip, channels: readonly SampleChannel[], rendered: Ren
     const fadeGain = fadeGainAt(clip, edge, rendered);
     if (fadeGain === 0) return null;
     const frame = edge === 'in' ? 0 : clip.length;
-    const levels = [levelAt(clip.volumeEnv, 'volume', frame), levelAt(clip.panEnv, 'pan', frame)];
+    const levels = [
+      envelopeValueAt(clip.volumeEnv, 'volume', frame),
+      envelopeValueAt(clip.panEnv, 'pan', frame),
+    ];
     return [soundKey, start + frame, fadeGain, ...levels].join(' ');
   };
   const edgeSounds = { in: edgeSound('in'), out: edgeSound('out') };

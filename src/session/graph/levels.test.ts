@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { splitEnvelope } from '../edits/envelopes';
 import { createClip, createSessionState, type Envelope } from '../records';
-import { dbToGain, levelAt } from './levels';
+import { dbToGain, envelopeValueAt } from './levels';
 import { makeSource, mixSession } from './test-render';
 
 const length = 32_000;
@@ -19,14 +19,14 @@ test.each(lanes)('returns the level that the mixer plays', (...points) => {
   const clips = [createClip({ trackId: 'a', sourceId: 'one', length })];
   const [output] = mixSession({ ...state, clips }, new Map([makeSource('one', length, () => 1)]), length);
   for (let frame = 1024; frame < length; frame += 1664) {
-    expect(output[frame], `${frame}`).toBeCloseTo(dbToGain(levelAt(points, 'volume', frame)), 4);
+    expect(output[frame], `${frame}`).toBeCloseTo(dbToGain(envelopeValueAt(points, 'volume', frame)), 4);
   }
 });
 
 test('interpolates pans linearly, and is constant outside of the points', () => {
   const points = lane([0, -60], [100, 0]);
-  expect([-1, 50, 200].map((t) => levelAt(points, 'pan', t))).toEqual([-60, -30, 0]);
-  expect(levelAt([], 'pan', 5, 1)).toBe(1);
+  expect([-1, 50, 200].map((t) => envelopeValueAt(points, 'pan', t))).toEqual([-60, -30, 0]);
+  expect(envelopeValueAt([], 'pan', 5, 1)).toBe(1);
 });
 
 test('keeps the curve of a line that is cut several times', () => {
@@ -35,6 +35,6 @@ test('keeps the curve of a line that is cut several times', () => {
   const [, last] = splitEnvelope(behind, 'volume', 3000);
   const [piece] = splitEnvelope(last, 'volume', 4000);
   for (const t of [0, 1234, 3999]) {
-    expect(levelAt(piece, 'volume', t)).toBeCloseTo(levelAt(line, 'volume', 8000 + t), 6);
+    expect(envelopeValueAt(piece, 'volume', t)).toBeCloseTo(envelopeValueAt(line, 'volume', 8000 + t), 6);
   }
 });

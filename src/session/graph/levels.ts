@@ -7,7 +7,7 @@ import {
   type EnvelopeLine,
   type EnvelopePoint,
   silentVolume,
-  type TrackLevel,
+  type TrackParameter,
 } from '../records';
 
 /** Converts dB to a linear gain. In a session, the lowest volume is silence. */
@@ -41,7 +41,7 @@ export const panEnvelopeToUnit = memoize((points: Envelope): MixEnvelopePoint[] 
  * The value of an envelope at a frame, exactly as the mixer plays it: volumes in dB, pans from -100 to 100. Used for
  * drawing, too. `none` is the value of an empty envelope.
  */
-export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0): number {
+export function envelopeValueAt(points: Envelope, param: TrackParameter, t: number, none = 0): number {
   if (points.length === 0) return none;
   let low = 0;
   let high = points.length;
@@ -53,7 +53,7 @@ export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0
   if (low === 0) return points[0].v;
   return low === points.length
     ? points[low - 1].v
-    : valueOnLine(lineThrough(points[low - 1], points[low], level), level, t);
+    : valueOnLine(lineThrough(points[low - 1], points[low], param), param, t);
 }
 
 /**
@@ -62,13 +62,13 @@ export function levelAt(points: Envelope, level: TrackLevel, t: number, none = 0
  */
 export function cutPoints(
   points: Envelope,
-  level: TrackLevel,
+  param: TrackParameter,
   t: number,
 ): [left: EnvelopePoint, right: EnvelopePoint] {
   const next = points.findLastIndex((point) => point.t < t) + 1;
   const last = points.findLastIndex((point) => point.t <= t);
   const lineTo = (index: number) =>
-    index > 0 && index < points.length ? lineThrough(points[index - 1], points[index], level) : null;
+    index > 0 && index < points.length ? lineThrough(points[index - 1], points[index], param) : null;
   const [leading, following] = [lineTo(next), lineTo(last + 1)];
   /** The mixer interpolates over `automationFrames`, so lines that end further away have no influence. */
   const isNear = ([from, to]: EnvelopeLine) =>
@@ -81,12 +81,12 @@ export function cutPoints(
   const lineBefore = following && following[0].t < t ? last + 1 : next;
   return [
     point(
-      leading ? valueOnLine(leading, level, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
+      leading ? valueOnLine(leading, param, t) : ((points[next] ?? points.at(-1))?.v ?? 0),
       lineTo(lineAfter),
       lineTo(lineAfter + 1),
     ),
     point(
-      following ? valueOnLine(following, level, t) : (points[Math.max(0, last)]?.v ?? 0),
+      following ? valueOnLine(following, param, t) : (points[Math.max(0, last)]?.v ?? 0),
       lineTo(lineBefore),
       lineTo(lineBefore - 1),
     ),
@@ -115,18 +115,18 @@ export function shiftEnvelope(points: Envelope, frames: number): Envelope {
 }
 
 /** The line between two adjacent points. If a cut has left only a part of a line, the original line. */
-function lineThrough(before: EnvelopePoint, point: EnvelopePoint, level: TrackLevel): EnvelopeLine {
+function lineThrough(before: EnvelopePoint, point: EnvelopePoint, param: TrackParameter): EnvelopeLine {
   const isOn = (line: EnvelopeLine, { t, v }: EnvelopePoint) =>
-    t >= line[0].t && t <= line[1].t && Math.abs(valueOnLine(line, level, t) - v) < 1e-6;
+    t >= line[0].t && t <= line[1].t && Math.abs(valueOnLine(line, param, t) - v) < 1e-6;
   const cut = [point.on, before.on].find((line) => line && isOn(line, before) && isOn(line, point));
   return cut ?? [before, point];
 }
 
-function valueOnLine(line: EnvelopeLine, level: TrackLevel, t: number): number {
+function valueOnLine(line: EnvelopeLine, param: TrackParameter, t: number): number {
   const [from, to] = line;
   if (t <= from.t) return from.v;
   if (t >= to.t) return to.v;
-  if (level === 'pan') return from.v + ((to.v - from.v) * (t - from.t)) / (to.t - from.t);
+  if (param === 'pan') return from.v + ((to.v - from.v) * (t - from.t)) / (to.t - from.t);
   const corners = [{ t: from.t, v: dbToGain(from.v) }, ...stepsOf(line), { t: to.t, v: dbToGain(to.v) }];
   const next = corners.findIndex((corner) => corner.t >= t);
   const [a, b] = [corners[next - 1], corners[next]];

@@ -3,7 +3,7 @@ import { replaceClips } from '../edits/clips';
 import { cropEnvelope, normalizeEnvelope } from '../edits/envelopes';
 import { shortenFade } from '../edits/trim';
 import { shiftEnvelope } from '../graph/levels';
-import type { Clip, ClipFade, ClipRemix, Envelope, SessionState, TrackLevel } from '../records';
+import type { Clip, ClipFade, ClipRemix, Envelope, SessionState, TrackParameter } from '../records';
 import { type RemixPlan, segmentsLength } from './plan';
 import { isRemixed, type RemixSettings, remixSpan } from './settings';
 
@@ -94,8 +94,8 @@ export function splitRemixedClip(clip: Clip, sourceLength = Number.POSITIVE_INFI
     const after = isLast ? 0 : Math.max(0, Math.min(halfCrossfade, sourceLength - offset - length));
     const fullLength = length + before + after;
     const crossfade: ClipFade = { length: 0, curve: 0.5, xf: true };
-    const cut = (points: Envelope, level: TrackLevel) =>
-      extendToStart(cropEnvelope(points, level, start, length), before);
+    const cut = (points: Envelope, param: TrackParameter) =>
+      extendToStart(cropEnvelope(points, param, start, length), before);
     return {
       ...clip,
       id: isFirst ? clip.id : newId('c'),
