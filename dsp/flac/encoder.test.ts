@@ -98,7 +98,7 @@ describe.skipIf(!findTool('flac'))('a FLAC stream', () => {
     for (let level = 0; level <= 8; level++) {
       const stream = encode(samples, { rate, bits, level });
       expect(stream.toString('hex', 26, 42)).toBe(digest);
-      // The decoder compares what it reads with that digest.
+      // The decoder verifies the digest of the samples.
       expect(spawnSync('flac', ['-t', '-s', '-'], { input: stream }).status).toBe(0);
     }
   });

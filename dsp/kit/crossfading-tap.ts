@@ -23,7 +23,7 @@ export class CrossfadingTap {
     this.fadeFrames = <i32>max<f32>(1, rate * fadeSeconds);
   }
 
-  /** Takes the next delay at once. */
+  /** Applies the next delay without a crossfade. */
   clear(): void {
     this.isCleared = true;
     this.elapsed = -1;

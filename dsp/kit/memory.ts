@@ -17,7 +17,7 @@ class Block {
   free: u32;
 }
 
-/** In front of each block, so that it lies on a 16-byte boundary. */
+/** The size of the header before each block, a multiple of 16 to keep the blocks aligned. */
 const header: u32 = 32;
 const minBlock: u32 = 2 * header;
 const freeListCount: u32 = 128;

@@ -81,7 +81,7 @@ export class OverlapAdd {
   /** Hops of the current frame that lie before the sound. */
   private emptyHops: i32 = 0;
 
-  /** `transforms` has one for each size, in any order; frames may share them. */
+  /** `transforms` contains one for each size, in any order. Several instances can share them. */
   constructor(
     private transforms: StaticArray<RealFft>,
     readonly channels: i32,
@@ -159,7 +159,7 @@ export class OverlapAdd {
     }
   }
 
-  /** Whether the frame begins before the sound. */
+  /** Whether the frame begins before the first sample of the sound. */
   get isPartial(): bool {
     return this.emptyHops > 0;
   }

@@ -242,7 +242,7 @@ export class SpectralFilter {
   }
 }
 
-/** A factor for each bin, and the channels that it is for. */
+/** A complex gain for each bin, and the channels to which it applies. */
 class Response {
   readonly re: usize;
   readonly im: usize;

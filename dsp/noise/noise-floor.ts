@@ -80,7 +80,7 @@ export class NoiseFloor {
   private means: usize;
   private classifier: NoiseClassifier;
   private sums: PrefixSums;
-  /** Frames with sound in them so far. */
+  /** The number of frames with sound so far. */
   private age: i32 = 0;
 
   constructor(private maxBins: i32) {

@@ -310,7 +310,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return this.#output.setDevice(deviceId);
   }
 
-  /** "interactive", "balanced" or "playback". Taken up when playback next starts from stopped. */
+  /** "interactive", "balanced" or "playback". Applies when playback next starts. */
   setLatencyHint(hint: string): void {
     this.#output.setLatencyHint(hint);
   }

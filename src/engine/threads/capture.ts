@@ -42,7 +42,7 @@ export class Capture {
     if (this.#framesUntilSwitch === 0) this.#applyRequest();
   }
 
-  /** Ends a recording at once. Nothing more comes in. */
+  /** Ends a recording immediately. Later input is dropped. */
   close(): void {
     this.#isRequested = false;
     this.#applyRequest();

@@ -15,7 +15,7 @@ export class ThreadPool<Protocol extends ThreadProtocol> {
   readonly #maxThreads: number;
   #members: Member<Protocol>[] = [];
 
-  /** By default one processor is left to the page and the sound. */
+  /** By default, one processor is left for the page and the audio thread. */
   constructor(startWorker: () => Worker, maxThreads = Math.max(1, (navigator.hardwareConcurrency || 2) - 1)) {
     this.#startWorker = startWorker;
     this.#maxThreads = maxThreads;
