@@ -59,6 +59,11 @@ export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
   return effects;
 }
 
+/** The longest pre-roll that an enabled effect of a chain needs, in frames. */
+export function preRollOfChain(chain: readonly ChainEntry[] = []): number {
+  return chain.reduce((longest, { enabled, preRoll = 0 }) => Math.max(longest, enabled ? preRoll : 0), 0);
+}
+
 const packTrack = memoize(
   (track: MixTrack): PackedTrack => ({
     ...track,
@@ -110,6 +115,11 @@ function firstStart(clips: readonly MixClip[]): number {
  * The fraction of a pre-roll that fades out, for clips that fade in. A hard end would ring in the effects as a click.
  */
 const fadedFraction = 0.25;
+/**
+ * The longest such fade for effects that need a pre-roll, in frames. Longer: their estimate of the noise follows it down
+ * to silence, and the noise returns. Shorter: other effects in the chain click.
+ */
+const maxSettlingFade = 1920;
 
 /**
  * Returns the pre-roll as a separate clip that ends where the clip begins, and has the gain that the clip begins with.
@@ -130,7 +140,9 @@ function preRollOf(clip: MixClip): MixClip[] {
   if (fadeIn > 0 && base > 0) return [before];
   const constant = { ...before, fadeIn: Number.NEGATIVE_INFINITY };
   if (fadeIn <= 0) return [constant];
-  return [{ ...constant, full: 0, fadeOut: fadedFraction * preRoll, fadeOutCurve: cosineCurve }];
+  const maxFade = preRollOfChain(clip.fx) > 0 ? maxSettlingFade : preRoll;
+  const fadeOut = Math.min(maxFade, fadedFraction * preRoll);
+  return [{ ...constant, full: 0, fadeOut, fadeOutCurve: cosineCurve }];
 }
 
 /** Mirrors a crossfade at its silent frame: the pre-roll fades out before it as the clip fades in behind it. */

@@ -290,6 +290,16 @@ describe('clips with effects', () => {
     expect(level({ ...whole, clips: [rest] }) / level(whole)).toBeCloseTo(1, 1);
   });
 
+  test('keeps the noise floor of a trimmed clip that fades in', () => {
+    let last = 1;
+    const next = () => (last = (last * 48271) % 2147483647) / 2147483647;
+    const [hiss, noise] = makeSource('hiss', 4 * rate, () => 0.2 * next() - 0.1);
+    pool.set(hiss, noise);
+    const fading = { sourceId: hiss, start: 3 * rate, offset: 3 * rate, fadeIn: { length: 480, curve: 0 } };
+    const output = render(session([{ ...fading, fx: treated('denoise').clips[0].fx }]), 4 * rate);
+    expect(peakOf(output.subarray(3 * rate))).toBeLessThan(0.05);
+  });
+
   test('plays no echoes of a part that was cut off', () => {
     const whole = treated('echo');
     const [, rest] = splitClipsAt(whole, null, 20_001).clips;
