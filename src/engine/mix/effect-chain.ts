@@ -114,6 +114,11 @@ export class EffectChain {
     if (!this.#isSteady()) this.#fastPath = null;
   }
 
+  /** Resets the effects that don't need a pre-roll, after one that ended with silence. */
+  endPreRoll(): void {
+    for (const slot of this.#slots) if (!slot.needsPreRoll) slot.restart();
+  }
+
   /** Processes the host's planar `samples` in place. */
   processSamples(frames: number): void {
     if (this.#fastPath) {

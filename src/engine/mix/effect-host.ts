@@ -27,7 +27,8 @@ export class EffectHost implements EffectMemory {
   readonly signalBuffers: SignalBuffers;
   /** The largest block, in frames. */
   readonly blockFrames: number;
-  readonly #rate: number;
+  /** The sample rate. */
+  readonly rate: number;
   readonly #strict: boolean;
   readonly #running = new Set<RunningEffect>();
   #samples = new Float32Array(0);
@@ -41,7 +42,7 @@ export class EffectHost implements EffectMemory {
     { strict = false, blockFrames = automationFrames }: EffectHostOptions = {},
   ) {
     this.dsp = dsp;
-    this.#rate = rate;
+    this.rate = rate;
     this.#strict = strict;
     this.blockFrames = blockFrames;
     this.blockAddress = this.#allocate(maxChannels * blockFrames);
@@ -103,7 +104,7 @@ export class EffectHost implements EffectMemory {
   /** Creates an effect. Null: the module has none of this kind. */
   start(entry: ChainEntry, channels: number): RunningEffect | null {
     this.#useReserve();
-    const handle = this.dsp.fx_new(entry.kind, this.#rate, channels);
+    const handle = this.dsp.fx_new(entry.kind, this.rate, channels);
     if (handle === 0) {
       if (this.#strict && entry.enabled) throw new Error(`Unknown effect kind ${entry.kind}`);
       return null;

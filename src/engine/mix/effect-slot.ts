@@ -50,6 +50,11 @@ export class EffectSlot {
     return this.#presence.target === 0 && this.#presence.isConstantAt(0);
   }
 
+  /** Whether the effect needs a pre-roll to settle. */
+  get needsPreRoll(): boolean {
+    return this.#entry.enabled && Boolean(this.#entry.preRoll);
+  }
+
   /** Whether the output is that of the effect alone, without any ramp or routing. */
   get isSteady(): boolean {
     return (

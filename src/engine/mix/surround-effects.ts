@@ -8,7 +8,15 @@ import { makeBuffers } from './sum';
 /** The common interface of effect chains for any number of channels. */
 export type MixEffects = Pick<
   EffectChain,
-  'empty' | 'latency' | 'isRamping' | 'set' | 'restart' | 'continueChanges' | 'free' | 'process'
+  | 'empty'
+  | 'latency'
+  | 'isRamping'
+  | 'set'
+  | 'restart'
+  | 'continueChanges'
+  | 'free'
+  | 'process'
+  | 'endPreRoll'
 >;
 
 const [monoCopy] = makeBuffers(1);
@@ -38,6 +46,10 @@ abstract class ChainGroup implements MixEffects {
 
   restart(): void {
     for (const chain of this.#chains) chain.restart();
+  }
+
+  endPreRoll(): void {
+    for (const chain of this.#chains) chain.endPreRoll();
   }
 
   continueChanges(): boolean {

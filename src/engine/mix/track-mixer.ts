@@ -113,6 +113,16 @@ export class TrackMixer {
     }
   }
 
+  /** The effects of the track. Null: effects are left out. */
+  get effects(): MixEffects | null {
+    return this.#effects;
+  }
+
+  /** The players of its clips, with the effects of these. */
+  get players(): readonly ClipPlayer[] {
+    return this.#players;
+  }
+
   /** The latency of its effects, in frames. */
   get latency(): number {
     return this.#effects?.latency ?? 0;

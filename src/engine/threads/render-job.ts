@@ -4,6 +4,7 @@ import { Mixer } from '../mix/mixer';
 import { ArrayPool } from './array-pool';
 import type { RenderProtocol } from './render-messages';
 import type { ThreadJob } from './serve-jobs';
+import { settleEffects } from './settle-effects';
 import { SourcePrefetcher } from './source-prefetcher';
 import { transfer } from './thread-protocol';
 
@@ -36,6 +37,8 @@ export class RenderJob {
     const effects = module && EffectHost.start(module, graph.rate ?? 48000, { strict: true });
     const mixer = new Mixer(this.#prefetcher.store, { effects });
     mixer.set(graph);
+    if (effects)
+      await settleEffects(mixer, graph, { from: start - preRoll, host: effects, page: this.#page });
     const { channels, latency } = mixer;
     const makeArrays = (frames: number) => Array.from({ length: channels }, () => arrayPool.take(frames));
     const total = end - start;
