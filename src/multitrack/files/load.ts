@@ -93,8 +93,8 @@ async function readSession(
 }
 
 /**
- * The ids of renders whose original was edited since, by the new length of each edited source. They are rendered again,
- * except remixes of music that was cut: these keep their sound, as in an open session.
+ * The ids of renders whose original was edited since. `edited` contains the new length of each edited source. They are
+ * rendered again, except remixes of music that was cut: these keep their sound, as in an open session.
  */
 function outdatedRenders(clips: readonly Clip[], edited: ReadonlyMap<string, number | undefined>): string[] {
   const isOutdated = (clip: Clip) => {

@@ -24,7 +24,7 @@ export interface ClipPlacement {
 }
 
 /**
- * The index of a track among the visible audio tracks. For a hidden one, that of the next visible track. Negative: no
+ * The index of a track among the visible audio tracks. For a hidden one, that of the nearest visible track. Negative: no
  * audio track.
  */
 export function nearestVisibleRow(state: SessionState, trackId: string | null): number {
