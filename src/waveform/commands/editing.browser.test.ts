@@ -201,6 +201,22 @@ test('Mix Paste fades the clipboard into the existing audio', async () => {
   }
 });
 
+test('Mix Paste lists the length and channels of each clipboard', async () => {
+  const copyChannels = (count: number) => {
+    const channels = Array.from({ length: count }, () => createChannel(4800, () => 0.25));
+    openAudio(app, channels).setSelection(0, 4800);
+    return app.commands.run('edit.copy');
+  };
+  await copyChannels(2);
+  await app.commands.run('edit.clipboard2');
+  await copyChannels(6);
+  await runWithDialog(app, 'edit.mixPaste', async () => {
+    for (const name of ['Clipboard 1: 0.100 s, stereo', 'Clipboard 2: 0.100 s, 6 channels']) {
+      await expect.element(page.getByRole('option', { name })).toBeInTheDocument();
+    }
+  });
+});
+
 test('a paste includes markers at their times, but only if all channels are enabled', async () => {
   app.prefs.set('markersWithClipboard', true);
   const markers = [createMarker({ start: 4410, duration: 441, name: 'Hit' })];

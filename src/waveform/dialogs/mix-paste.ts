@@ -139,7 +139,8 @@ function buildSourceGroup(app: App) {
 }
 
 function describe({ channels, sampleRate }: AudioClipboard): string {
-  return `${(channels[0].length / sampleRate).toFixed(3)} s, ${channels.length === 1 ? 'mono' : 'stereo'}`;
+  const layout = ['mono', 'stereo'][channels.length - 1] ?? `${channels.length} channels`;
+  return `${(channels[0].length / sampleRate).toFixed(3)} s, ${layout}`;
 }
 
 function buildNumber(label: string, value: number, min: number, max: number): HTMLInputElement {
