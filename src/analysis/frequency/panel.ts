@@ -127,7 +127,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   }
 
   function scanRange(): void {
-    // In a low panel, the graph may be out of sight.
+    // If the panel is small, the graph may be scrolled out of view.
     plot.el.scrollIntoView({ block: 'nearest' });
     current.scan();
   }

@@ -24,8 +24,8 @@ export interface ClipPlacement {
 }
 
 /**
- * The index of a track among the visible audio tracks. For a hidden one, that of the nearest visible track. Negative: no
- * audio track.
+ * The index of a track among the visible audio tracks. For a hidden one, that of the nearest visible track. Negative:
+ * no audio track.
  */
 export function nearestVisibleRow(state: SessionState, trackId: string | null): number {
   return visibleAudioTracks(state).indexOf(nearestVisibleTrack(state, trackId));

@@ -148,7 +148,7 @@ test('avoids clicks when pieces of a split crossfade are deleted or lose their f
       expect(largestStep(render(state).subarray(30_000, 42_000))).toBeLessThan(0.01);
     }
   }
-  // Nothing is output of what was deleted there.
+  // At the cut, only the other clip is audible.
   expect(render(removeClips(cut, [cut.clips[1].id]))[36_000]).toBe(0.25);
 });
 
