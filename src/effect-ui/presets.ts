@@ -15,10 +15,10 @@ export interface ListedPreset extends EffectPreset {
 
 /** Returns the built-in presets, then those of the user. User presets with the name of a built-in one are hidden. */
 export function listPresets(prefs: Prefs, definition: Adjustable): ListedPreset[] {
-  const own = userPresets(prefs, definition.id).filter(({ name }) => !isBuiltIn(definition, name));
+  const saved = userPresets(prefs, definition.id).filter(({ name }) => !isBuiltIn(definition, name));
   return [
     ...definition.presets.map((preset) => ({ ...preset, user: false })),
-    ...own.map((preset) => ({ ...preset, user: true })),
+    ...saved.map((preset) => ({ ...preset, user: true })),
   ];
 }
 

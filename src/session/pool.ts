@@ -159,8 +159,8 @@ export class MediaPool extends Map<string, PoolSource> {
   unlinkFromFile(id: string, version: number): void {
     const { stored, channels, render } = this.get(id)!;
     const path = stored?.path ?? null;
-    const own = { docId: null, path, render: render && channels };
-    this.#updateSource(id, { ...own, stored: { ...stored, version, channels } });
+    const unlinked = { docId: null, path, render: render && channels };
+    this.#updateSource(id, { ...unlinked, stored: { ...stored, version, channels } });
   }
 
   /** Marks the audio of a source as saved, but in a download and not in the media folder. */

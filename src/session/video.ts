@@ -176,9 +176,11 @@ const extensionsByType = new Map([
  * never written.
  */
 export function videoFileExtension({ name, mime }: Pick<VideoInfo, 'name' | 'mime'>): string {
-  const own = fileExtension(name);
+  const extension = fileExtension(name);
   const extensions = [...extensionsByType.values()];
-  return extensions.includes(own) ? own : (extensionsByType.get(mime.split(';')[0].toLowerCase()) ?? 'mp4');
+  return extensions.includes(extension)
+    ? extension
+    : (extensionsByType.get(mime.split(';')[0].toLowerCase()) ?? 'mp4');
 }
 
 /** The entry of the video in a session file, with the `path` of a stored video or a `file` in the media folder. */

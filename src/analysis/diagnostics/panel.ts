@@ -163,7 +163,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   }
 
   async function scan(ofSelection: boolean): Promise<void> {
-    // In a low panel, the results would be out of sight.
+    // In a small panel, the results would be out of sight.
     el.scrollTop = el.scrollHeight;
     if (!(await diagnosis.scan(ofSelection))) return;
     table.restart();

@@ -58,7 +58,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
   );
   const advancedButton = buildButton('Advanced', () => {
     current.change({ advanced: !current.settings.advanced });
-    // In a low panel they would be out of sight.
+    // In a small panel, the advanced settings would be out of sight.
     advanced.scrollIntoView({ block: 'nearest' });
   });
   const scale = createSelect({

@@ -148,7 +148,7 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     if (selection.current) selection.choose(selection.current);
   }
 
-  /** Keeps the progress visible during a job: in a low panel, the settings would hide it. */
+  /** Keeps the progress visible during a job: in a small panel, the settings would hide it. */
   async function runInView(work: Promise<void>): Promise<void> {
     foot.scrollIntoView({ block: 'nearest' });
     await work;

@@ -22,10 +22,10 @@ export function createChannelMap(route: ChannelRoute, onChange: (route: ChannelR
     current = next;
     onChange(next);
   };
-  const row = (end: 'in' | 'out', heading: string, source: string, nothing: string, name: string) => {
+  const row = (end: 'in' | 'out', heading: string, source: string, noneLabel: string, name: string) => {
     const options = [
       ...labels.map((label, value) => ({ value, label: `${source} ${label}` })),
-      { value: -1, label: nothing },
+      { value: -1, label: noneLabel },
     ];
     const selects = sides.map((side, index) =>
       createSelect({

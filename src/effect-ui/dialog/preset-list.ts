@@ -75,13 +75,13 @@ export function createPresetList(
   function list(found = findMatchingPreset(prefs, owner, effect.values, lastChosen)): void {
     matching = found;
     const option = ({ name }: { name: string }) => buildElement('option', { value: name }, name);
-    const [builtIn, own] = [false, true].map((user) =>
+    const [builtIn, saved] = [false, true].map((user) =>
       listPresets(prefs, owner).filter((preset) => preset.user === user),
     );
     select.replaceChildren(
       ...(found ? [] : [buildElement('option', { value: custom }, '(Custom)')]),
       ...builtIn.map(option),
-      ...(own.length > 0 ? [buildElement('optgroup', { label: 'Your Presets' }, own.map(option))] : []),
+      ...(saved.length > 0 ? [buildElement('optgroup', { label: 'Your Presets' }, saved.map(option))] : []),
     );
     select.value = found?.name ?? custom;
     remove.disabled = !found?.user;

@@ -6,7 +6,7 @@ export interface TransferSegment {
   /** The change of the input level per dB of output. */
   readonly ratio: number;
   readonly type: 'Neutral' | 'Limiter' | 'Compressor' | 'Expander';
-  /** Its range, such as "Above -20.00 dB". */
+  /** The input levels of the segment, such as "Above -20.00 dB". */
   readonly threshold: string;
 }
 

@@ -138,8 +138,8 @@ export function createFavoritesPanel(app: App): PanelInstance {
     edit.disabled = remove.disabled = !favorite;
     const hadFocus = body.contains(document.activeElement);
     const text = 'No favorites. Press Record, apply effects or edits, then press it again.';
-    const nothing = buildElement('tr', buildElement('td.empty-state', { colSpan: 2 }, text));
-    replaceIfChanged(body, favorites.length > 0 ? favorites.map(buildRow) : [nothing]);
+    const emptyRow = buildElement('tr', buildElement('td.empty-state', { colSpan: 2 }, text));
+    replaceIfChanged(body, favorites.length > 0 ? favorites.map(buildRow) : [emptyRow]);
     if (hadFocus) body.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
     replaceIfChanged(details, buildDetails(app, favorite));
   }

@@ -24,7 +24,7 @@ interface CommandContext {
 /** A change of a file during the recording of a favorite. */
 export interface RecordedChange {
   readonly name: string;
-  /** The steps that repeat it. Empty if a favorite can't. */
+  /** The steps that repeat the change. Empty if a favorite can't repeat it. */
   readonly steps: readonly FavoriteStep[];
   /**
    * A reason for missing steps that needs an explanation: the rack had its own levels, or there was a spectral

@@ -147,7 +147,7 @@ export function createMixerPanel(app: App): PanelInstance {
       isShown = true;
       rebuild();
       show();
-      // If the panel is too low for all sections, the faders are visible first.
+      // If the panel is too small for all sections, the faders are visible first.
       if (wasHidden) board.scrollTop = board.scrollHeight;
     },
     hide() {

@@ -63,11 +63,11 @@ export function createTracksPanel(app: App): PanelInstance {
 
   function fillList(session: SessionDocument, query: string): void {
     const tracks = session.state.tracks.filter(({ name }) => normalizeForSearch(name).includes(query));
-    const nothing = query ? 'No matching tracks' : 'This session has no tracks';
+    const emptyText = query ? 'No matching tracks' : 'This session has no tracks';
     list.replaceChildren(
       ...(tracks.length > 0
         ? tracks.map((track) => createRow(session, track))
-        : [buildElement('p.empty-state', nothing)]),
+        : [buildElement('p.empty-state', emptyText)]),
     );
   }
 

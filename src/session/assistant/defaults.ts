@@ -61,8 +61,8 @@ export function defaultAssistantSettings(type: AudioType): SoundAssistantSetting
     pan: { on: false, value: 0 },
     volume: { level: 0, mute: false },
   };
-  const own = info.tasks.map((task) => [task, sections[task]]);
-  return { type, preset: '', ...Object.fromEntries(own) };
+  const taskSections = info.tasks.map((task) => [task, sections[task]]);
+  return { type, preset: '', ...Object.fromEntries(taskSections) };
 }
 
 /** Deep merge. Arrays and null replace the previous value. */

@@ -105,10 +105,10 @@ export const assistantPresets: readonly AssistantPreset[] = builtIn.map(([name, 
 
 /** The presets of a type: built-in ones first, then those of the user. */
 export function listAssistantPresets(type: AudioType, stored: unknown): AssistantPreset[] {
-  const own = assistantPresets.filter((preset) => preset.type === type);
-  const taken = new Set(own.map(({ name }) => name));
+  const builtIn = assistantPresets.filter((preset) => preset.type === type);
+  const taken = new Set(builtIn.map(({ name }) => name));
   const saved = userPresetsOf(stored, type).filter(({ name }) => name && !taken.has(name));
-  return [...own, ...saved.map((preset) => ({ ...preset, type, user: true }))];
+  return [...builtIn, ...saved.map((preset) => ({ ...preset, type, user: true }))];
 }
 
 /** Applies a preset. The measured loudness and the reference to the original audio are kept. */

@@ -4,13 +4,13 @@ import { buildPresetRow } from './preset-row';
 
 test('presets can be saved under unused names, chosen and deleted', async () => {
   const builtIn = [{ name: 'Quiet', level: 1 }];
-  let own: readonly { name: string; level: number }[] = [];
+  let saved: readonly { name: string; level: number }[] = [];
   let level = 5;
   const row = buildPresetRow({
     builtIn,
-    read: () => own,
+    read: () => saved,
     store(changed) {
-      own = changed;
+      saved = changed;
     },
     current: () => ({ name: `Level ${level}`, level }),
     find: (presets) => presets.find((preset) => preset.level === level),
@@ -33,7 +33,7 @@ test('presets can be saved under unused names, chosen and deleted', async () => 
   await userEvent.fill(name, ' Loud ');
   await userEvent.keyboard('{Enter}');
   await expect.element(choice).toHaveDisplayValue('Loud (yours)');
-  expect(own).toEqual([{ name: 'Loud', level: 5 }]);
+  expect(saved).toEqual([{ name: 'Loud', level: 5 }]);
 
   const remove = page.getByRole('button', { name: 'Delete Preset' });
   await userEvent.selectOptions(choice, 'Quiet');
@@ -42,5 +42,5 @@ test('presets can be saved under unused names, chosen and deleted', async () => 
   await userEvent.selectOptions(choice, 'Loud (yours)');
   await userEvent.click(remove);
   await expect.element(choice).toHaveDisplayValue('Custom');
-  expect(own).toEqual([]);
+  expect(saved).toEqual([]);
 });
