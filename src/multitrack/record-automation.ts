@@ -25,5 +25,5 @@ export function recordAutomation(app: App): void {
     }
   });
   app.engine.on('jump', (from, to) => recordedSession?.controls.jump(from, to));
-  app.engine.on('meters', () => recordedSession?.controls.follow());
+  app.engine.on('meters', () => recordedSession?.controls.applyJumps());
 }

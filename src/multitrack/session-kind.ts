@@ -32,7 +32,9 @@ function sessionGraph(app: App, session: SessionDocument): PlaybackGraph {
   return buildSessionGraph(state, pool, { overrides, panLaw, metronome, metronomeEnd });
 }
 
-/** Returns the end of a loop over the whole session: that of the last clip or, depending on a setting, of its bar. */
+/**
+ * Returns the end of a loop over the whole session: the end of its content or, depending on a setting, of the last bar.
+ */
 export function sessionLoopEnd(
   app: App,
   { length, sampleRate, state }: AppDocument & Pick<SessionDocument, 'state'>,

@@ -101,7 +101,10 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
     return sessionContentEnd(this.state);
   }
 
-  /** Up to the end of the clips and the video. In an empty session, the metronome plays for its whole extent. */
+  /**
+   * Up to the end of the clips, the markers and the video. In an empty session, the metronome plays for its whole
+   * extent.
+   */
   get playedLength(): number {
     return endWithVideo(this) || this.extent;
   }

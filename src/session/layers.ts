@@ -45,7 +45,7 @@ export interface Stack {
   readonly crossfades: readonly Overlap[];
 }
 
-/** A clip, or adjacent pieces that one was split into. They overlap others as the whole clip did. */
+/** A clip, or the adjacent pieces of a split one. They overlap others as the whole clip did. */
 interface Run {
   readonly start: number;
   length: number;
@@ -107,7 +107,7 @@ export function findRuns(clips: readonly Clip[]): Run[] {
       last.fades.out = last.computedFades.out = ownFade(clip, 'out');
       continue;
     }
-    const own = { in: ownFade(clip, 'in'), out: ownFade(clip, 'out') };
+    const edgeFades = { in: ownFade(clip, 'in'), out: ownFade(clip, 'out') };
     runs.push({
       start: clip.start,
       length: clip.length,
@@ -115,8 +115,8 @@ export function findRuns(clips: readonly Clip[]): Run[] {
       rank: runs.length,
       uncutSpan,
       parts: [],
-      fades: own,
-      computedFades: { ...own },
+      fades: edgeFades,
+      computedFades: { ...edgeFades },
       below: { in: null, out: null },
       overlapFades: [],
     });
@@ -262,9 +262,9 @@ function fadeOf(clip: Clip, edge: ClipEdge, run: Run): EdgeFade | null {
   const rest =
     fade && fade.to > distance ? { ...fade, from: fade.from - distance, to: fade.to - distance } : null;
   if (distance === 0 || isCrossfade(rest)) return rest;
-  const own = ownFade(clip, edge);
+  const pieceFade = ownFade(clip, edge);
   const hasOwnFade = fade === run.computedFades[edge] && !isCrossfade(fade);
-  return hasOwnFade || own?.from === 0 ? own : rest;
+  return hasOwnFade || pieceFade?.from === 0 ? pieceFade : rest;
 }
 
 /** Sorts spans within another one and joins those that touch: they are the gaps between their gaps. */

@@ -24,9 +24,9 @@ export function metronomeBar({
 
 /** Renders a click. Deterministic for the same arguments. */
 export function clickSound(sound: string, rate: number, accent: boolean): Float32Array {
-  const make = recipes.get(sound) ?? beep;
+  const synthesize = synthesizers.get(sound) ?? beep;
   const peak = accent ? 0.55 : 0.36;
-  return make({ rate, accent, peak, pick: (accented, other) => (accent ? accented : other) });
+  return synthesize({ rate, accent, peak, pick: (accented, other) => (accent ? accented : other) });
 }
 
 interface Click {
@@ -36,9 +36,9 @@ interface Click {
   pick(accented: number, other: number): number;
 }
 
-type Recipe = (click: Click) => Float32Array;
+type Synthesizer = (click: Click) => Float32Array;
 
-const beep: Recipe = ({ rate, pick }) => {
+const beep: Synthesizer = ({ rate, pick }) => {
   const click = makeBuffer(rate, 0.03);
   const frequency = pick(1760, 1320);
   return click.map(
@@ -47,7 +47,7 @@ const beep: Recipe = ({ rate, pick }) => {
   );
 };
 
-const recipes = new Map<string, Recipe>([
+const synthesizers = new Map<string, Synthesizer>([
   ['beep', beep],
   [
     'woodblock',

@@ -26,8 +26,8 @@ export interface TrackControls {
   begin(): void;
   /** Handles a jump of the playhead. */
   jump(from: number, to: number): void;
-  /** Records the current values. Called many times per second during playback. */
-  follow(): void;
+  /** Applies jumps that have become audible. Called many times per second during playback. */
+  applyJumps(): void;
   /** Ends recording at a frame, and writes the recorded values to the automation. */
   commit(end?: number): void;
 }

@@ -86,13 +86,13 @@ async function runAction(app: App, action: EffectAction | CommandAction): Promis
   const { channels } = action;
   if (!document || !channels) return run(app, action);
   const before = document.selection.channels;
-  const turnOn = (flags: readonly boolean[]) =>
+  const setChannelFlags = (flags: readonly boolean[]) =>
     document.setSelection(document.selection.start, document.selection.end, { channels: flags });
-  turnOn(channels);
+  setChannelFlags(channels);
   try {
     return await run(app, action);
   } finally {
-    turnOn(before);
+    setChannelFlags(before);
   }
 }
 

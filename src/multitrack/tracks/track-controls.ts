@@ -120,10 +120,10 @@ export class LiveTrackControls implements TrackControls {
 
   jump(from: number, to: number): void {
     if (this.#hasBegun) this.#pendingJumps.push({ from: Math.round(from), to: Math.round(to) });
-    this.follow();
+    this.applyJumps();
   }
 
-  follow(): void {
+  applyJumps(): void {
     const frame = this.#app.engine.position;
     // The mix is ahead of the output by its latency. Controls follow the audible position.
     while (this.#pendingJumps.length > 0) {
@@ -136,7 +136,7 @@ export class LiveTrackControls implements TrackControls {
 
   commit(end = this.#doc.cursor): void {
     this.#hasBegun = false;
-    this.follow();
+    this.applyJumps();
     this.#pendingJumps = [];
     const passes = this.#passes;
     if (passes.length === 0) return;
@@ -174,7 +174,7 @@ export class LiveTrackControls implements TrackControls {
   }
 
   #record(track: Track, param: TrackParameter, value: number, phase: MovePhase): void {
-    this.follow();
+    this.applyJumps();
     const doc = this.#doc;
     const frame = Math.round(this.#playhead);
     let pass = this.#passOf(track, param);

@@ -4,7 +4,7 @@ import type { SessionState, Track } from '../../session/records';
 
 export type MenuOption = readonly [value: string, label: string, title?: string];
 
-/** Creates a select element for the connections of a track. */
+/** Creates a select element for a setting of a track, such as its output or its automation mode. */
 export function createTrackMenu(
   label: string,
   title: string,

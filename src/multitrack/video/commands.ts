@@ -15,7 +15,7 @@ export function currentVideoZoom({ prefs }: App): (typeof videoZoomLevels)[numbe
   return videoZoomLevels.find(({ id }) => id === prefs.get('videoZoom')) ?? videoZoomLevels[0];
 }
 
-const isFree = ({ state }: { state: { video?: VideoClip } }) => state.video && !state.video.locked;
+const hasUnlockedVideo = ({ state }: { state: { video?: VideoClip } }) => state.video && !state.video.locked;
 
 export const videoCommands: Command[] = [
   ...videoZoomLevels.map(
@@ -59,14 +59,14 @@ export const videoCommands: Command[] = [
   sessionCommand({
     id: 'video.toPlayhead',
     label: 'Move Video Start to Playhead',
-    enabled: isFree,
+    enabled: hasUnlockedVideo,
     run: (session, { playhead }) =>
       session.apply('Move Video Clip', updateVideoClip(session.state, { start: playhead })),
   }),
   sessionCommand({
     id: 'video.toStart',
     label: 'Move Video to Session Start',
-    enabled: isFree,
+    enabled: hasUnlockedVideo,
     run: (session) => session.apply('Move Video Clip', updateVideoClip(session.state, { start: 0 })),
   }),
   sessionCommand({

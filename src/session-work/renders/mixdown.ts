@@ -106,8 +106,8 @@ function graphToRender(
 }
 
 /**
- * The clips in a render, those of them that are audible despite mutes and solos, and those of these that are silent
- * since their media is offline.
+ * Finds the clips in a render. `audible` are those that are not silenced by mutes, by solos or by clips on top of them,
+ * and `offline` are the audible ones whose media could not be found.
  */
 export function clipsToRender(app: App, session: SessionDocument, options: SessionRender = {}) {
   const { state = session.state, start = 0, end = session.length, clipIds } = options;

@@ -68,6 +68,6 @@ export interface SoundAssistantSettings {
 export type PlayedAudio = Pick<Clip, 'sourceId' | 'offset' | 'length' | 'loop' | 'stretch' | 'remix'>;
 
 export interface OriginalSpan extends PlayedAudio {
-  /** The new length relative to this one. Absent in older sessions. */
+  /** The new length relative to the original one. Absent in older sessions. */
   readonly ratio?: number;
 }

@@ -4,7 +4,7 @@ import type { MixTrack } from '../../engine/mix/graph';
 import { sourceKey } from '../../engine/mix/sources';
 import type { SessionState } from '../records';
 
-const maxClicks = 20_000;
+const maxBars = 20_000;
 
 const clickTracks = new WeakMemo<readonly SampleChannel[], MixTrack>();
 
@@ -19,7 +19,7 @@ export function clickTrack(
 ): MixTrack {
   const { length } = bar[0];
   const interval = (60 / tempo) * beatsPerBar * sampleRate;
-  const bars = Math.min(maxClicks, Math.ceil(end / interval));
+  const bars = Math.min(maxBars, Math.ceil(end / interval));
   return clickTracks.get(bar, [bars, interval], () => ({
     id: '__metronome',
     gain: 1,

@@ -152,7 +152,7 @@ interface Change {
 
 function findChanges(sounds: readonly ContinuousSound[]): Change[] {
   const changes = new Map<number, Change>();
-  const note = (frame: number, side: 'starting' | 'ending', sound: ContinuousSound) => {
+  const addChange = (frame: number, side: 'starting' | 'ending', sound: ContinuousSound) => {
     let change = changes.get(frame);
     if (!change) changes.set(frame, (change = { frame, starting: [], ending: [] }));
     if (!sound.silentFrames.has(frame)) change[side].push(sound);
@@ -160,9 +160,9 @@ function findChanges(sounds: readonly ContinuousSound[]): Change[] {
   for (const sound of sounds) {
     const starts = new Set(sound.audible.map(({ start }) => start));
     const ends = new Set(sound.audible.map(({ end }) => end));
-    for (const frame of starts) if (!ends.has(frame)) note(frame, 'starting', sound);
-    for (const frame of ends) if (!starts.has(frame)) note(frame, 'ending', sound);
-    for (const [frame, side] of sound.levelJumps) note(frame, side, sound);
+    for (const frame of starts) if (!ends.has(frame)) addChange(frame, 'starting', sound);
+    for (const frame of ends) if (!starts.has(frame)) addChange(frame, 'ending', sound);
+    for (const [frame, side] of sound.levelJumps) addChange(frame, side, sound);
   }
   return [...changes.values()].sort((a, b) => a.frame - b.frame);
 }

@@ -66,9 +66,9 @@ export async function analyzeMusic(
   const period = hop * (beatPeriod(beatFrames) || tempo.period);
   // An increase from one frame to the next began before the middle of the later one.
   const beats = Int32Array.from(beatFrames, (frame) => Math.max(0, Math.round((frame - 1) * hop)));
-  const described = describeBeats(features, beatFrames.map(Math.round), Math.round(period / hop));
+  const beatFeatures = computeBeatFeatures(features, beatFrames.map(Math.round), Math.round(period / hop));
   onProgress(1);
-  return { rate, length, bpm: (60 * rate) / period, period, beats, ...described };
+  return { rate, length, bpm: (60 * rate) / period, period, beats, ...beatFeatures };
 }
 
 async function readDecimated(
@@ -98,7 +98,7 @@ async function readDecimated(
   return signal;
 }
 
-function describeBeats(
+function computeBeatFeatures(
   features: FrameFeatures,
   beats: readonly number[],
   lastLength: number,

@@ -101,11 +101,12 @@ function trackBeats(envelope: Float32Array, period: number): number[] {
   const scores = new Float32Array(envelope.length * count);
   const previousPeriods = new Uint16Array(envelope.length * count);
   for (let frame = 0; frame < envelope.length; frame++) {
-    for (let length = 0; length < count; length++) {
-      const cell = frame * count + length;
-      const before = (frame - minPeriod - length) * count;
-      const from = before < 0 ? length : bestPreviousPeriod(scores, before, changeCosts, length, count);
-      const gained = before < 0 ? 0 : scores[before + from] - changeCosts[length * count + from];
+    for (let periodIndex = 0; periodIndex < count; periodIndex++) {
+      const cell = frame * count + periodIndex;
+      const before = (frame - minPeriod - periodIndex) * count;
+      const from =
+        before < 0 ? periodIndex : bestPreviousPeriod(scores, before, changeCosts, periodIndex, count);
+      const gained = before < 0 ? 0 : scores[before + from] - changeCosts[periodIndex * count + from];
       scores[cell] = gained + onsets[frame];
       previousPeriods[cell] = from;
     }
@@ -113,10 +114,10 @@ function trackBeats(envelope: Float32Array, period: number): number[] {
   let cell = Math.max(0, envelope.length - minPeriod - count) * count;
   for (let i = cell; i < scores.length; i++) if (scores[i] > scores[cell]) cell = i;
   const beats: number[] = [];
-  for (let frame = Math.floor(cell / count), length = cell % count; frame >= 0; ) {
+  for (let frame = Math.floor(cell / count), periodIndex = cell % count; frame >= 0; ) {
     beats.push(frame);
-    const before = frame - minPeriod - length;
-    length = previousPeriods[frame * count + length];
+    const before = frame - minPeriod - periodIndex;
+    periodIndex = previousPeriods[frame * count + periodIndex];
     frame = before;
   }
   return beats.reverse();
