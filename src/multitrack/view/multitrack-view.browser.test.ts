@@ -140,6 +140,14 @@ test('the controls of each header mode end above the automation line', async () 
   }
 });
 
+test('centers the icons of the header modes in their buttons', async () => {
+  await showSession();
+  const middle = (el: Element) => el.getBoundingClientRect().x + el.getBoundingClientRect().width / 2;
+  for (const button of document.querySelectorAll('.head-tools button')) {
+    expect(middle(button.firstElementChild!), button.ariaLabel!).toBeCloseTo(middle(button), 0);
+  }
+});
+
 test('scrolls the lanes to a focused header, and keeps the position while another view is open', async () => {
   const { app, session, view } = await showSession();
   const column = view.el.querySelector('.header-column')!;
