@@ -1,6 +1,7 @@
 import { gzipSync } from 'node:zlib';
 import { expect, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
+import { nextFileChooser } from './files';
 
 test('the program starts from one small script without errors, and is idle afterwards', async ({ page }) => {
   const errors: string[] = [];
@@ -141,3 +142,34 @@ test.describe('on a phone', () => {
     await expect(page.locator('html')).not.toHaveAttribute('data-low');
   });
 });
+
+test.describe('on a phone in landscape orientation', () => {
+  test.use({ viewport: { width: 844, height: 390 }, hasTouch: true, deviceScaleFactor: 2 });
+
+  test('the waveform stays complete while a message covers its lower end', async ({ page }) => {
+    await page.goto('/');
+    const loud = Buffer.alloc(44 + 96_000, new Uint8Array([255, 127, 0, 128]));
+    loud.set(buildWavHeader({ sampleRate: 48_000, channels: 1, frames: 48_000, bitDepth: 16 }));
+    const chooser = nextFileChooser(page);
+    await page.getByRole('button', { name: 'Open', exact: true }).tap();
+    await (await chooser).setFiles({ name: 'loud.wav', mimeType: '', buffer: loud });
+    await expect(page.locator('.status-bar')).toContainText('Opened in');
+    const { x, y } = (await page.locator('.lanes').boundingBox())!;
+    // Of the whole window, since a clipped screenshot is drawn without the message.
+    const image = [...(await page.screenshot())];
+    const colors = await page.evaluate(readPixels, {
+      image,
+      x: 2 * x + 100,
+      heights: [2 * y + 20, 2 * y + 120],
+    });
+    expect(colors[0]).toEqual(colors[1]);
+  });
+});
+
+/** Returns the colours of a PNG image at some heights. */
+async function readPixels({ image, x, heights }: { image: number[]; x: number; heights: number[] }) {
+  const bitmap = await createImageBitmap(new Blob([new Uint8Array(image)]));
+  const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
+  context.drawImage(bitmap, 0, 0);
+  return heights.map((y) => [...context.getImageData(x, y, 1, 1).data]);
+}
