@@ -91,7 +91,8 @@ describe('the Center Channel Extractor', () => {
     result.set(samples.subarray(0, samples.length - frames), frames);
     return result;
   };
-  // 500 Hz is in the centre, 900 on the left, 1500 on the right, 2200 inverted, and 3100 half right and 1 ms late there.
+  // 500 Hz is in the centre, 900 on the left, 1500 on the right, 2200 inverted, and 3100 half right and 1 ms late
+  // there.
   const third = Math.tan(Math.PI / 8);
   const left = mix(
     tone(500),

@@ -33,7 +33,9 @@ const holdSeconds: f64 = 1;
  */
 const initialSeconds: f64 = 0.2;
 
-/** When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft. */
+/**
+ * When speech resumes, its former gain returns with this time constant, in seconds. Higher: the first syllable is soft.
+ */
 const resumeSeconds: f64 = 0.02;
 /** The number of intervals over which the former gain returns. */
 const resumeIntervals: i32 = 15;

@@ -67,8 +67,8 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
 }
 
 /**
- * Reports to all tabs that a stored file or folder was deleted. Documents that were opened from there become unsaved, and
- * File > Open Recent no longer lists the deleted files.
+ * Reports to all tabs that a stored file or folder was deleted. Documents that were opened from there become unsaved,
+ * and File > Open Recent no longer lists the deleted files.
  */
 export function reportDeletedFile(app: App, path: string): void {
   handleDeletion(app, path);

@@ -4,8 +4,8 @@ import { untilAborted } from '../core/until-aborted';
 import { runFileTask } from './file-task';
 
 /**
- * Returns the state to write to a file. Waits for edits that are still being computed, such as a loudness match. Null if
- * the user cancels.
+ * Returns the state to write to a file. Waits for edits that are still being computed, such as a loudness match. Null
+ * if the user cancels.
  */
 export async function settledState(document: AudioDocument): Promise<AudioState | null> {
   return (await waitForEdits(document)) ? document.state : null;

@@ -22,8 +22,8 @@ import { type Clip, type ClipEdge, type EdgeFade, fadeFields, type SessionState 
  * clip follows another, they crossfade over their overlap. If one of them contains the other, the upper one just covers
  * the lower one. Everything else that is covered is silent.
  *
- * Pieces of a split clip overlap others as the whole clip did. Where time is deleted from a crossfade, the rest keeps its
- * fades (`ClipFade.kept`) until something else changes there.
+ * Pieces of a split clip overlap others as the whole clip did. Where time is deleted from a crossfade, the rest keeps
+ * its fades (`ClipFade.kept`) until something else changes there.
  *
  * Playback, the lanes, the menus and the edits all use this.
  */

@@ -38,8 +38,8 @@ export interface FoundProblems extends DiagnosticScanResult {
 }
 
 /**
- * Repairs, deletes or marks some of the problems. Returns the new state and the remaining problems. Clicks that look like
- * onsets are repaired only if they were `picked` from the list. Default: if not all problems are chosen.
+ * Repairs, deletes or marks some of the problems. Returns the new state and the remaining problems. Clicks that look
+ * like onsets are repaired only if they were `picked` from the list. Default: if not all problems are chosen.
  */
 export async function actOnProblems(
   found: FoundProblems,

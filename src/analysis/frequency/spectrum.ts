@@ -76,8 +76,8 @@ export function describePeak({ rate, fft, label }: Spectrum, series: readonly Sp
 }
 
 /**
- * The share of the parabola's height above the highest bin that counts. Heuristic. With 1, tones between two bins read up
- * to 0.4 dB too high.
+ * The share of the parabola's height above the highest bin that counts. Heuristic. With 1, tones between two bins read
+ * up to 0.4 dB too high.
  */
 const heightShare = 0.8;
 

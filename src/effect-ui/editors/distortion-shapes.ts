@@ -82,7 +82,9 @@ export function drawnCurveId(side: DistortionSide): 'posCurve' | 'negCurve' {
   return side === 'positive' ? 'posCurve' : 'negCurve';
 }
 
-/** The output for an input level: with a constant gain below the first point, and a constant level above the last one. */
+/**
+ * The output for an input level: with a constant gain below the first point, and a constant level above the last one.
+ */
 export function drawnCurveAt(points: readonly TransferPoint[], x: number): number {
   return linearTransferAt(points, Math.min(x, Math.max(...points.map((point) => point.x))));
 }

@@ -116,8 +116,8 @@ function firstStart(clips: readonly MixClip[]): number {
  */
 const fadedFraction = 0.25;
 /**
- * The longest such fade for effects that need a pre-roll, in frames. Longer: their estimate of the noise follows it down
- * to silence, and the noise returns. Shorter: other effects in the chain click.
+ * The longest such fade for effects that need a pre-roll, in frames. Longer: their estimate of the noise follows it
+ * down to silence, and the noise returns. Shorter: other effects in the chain click.
  */
 const maxSettlingFade = 1920;
 

@@ -77,8 +77,8 @@ function sortTopologically(buses: readonly string[], fedBuses: BusesByTrack): st
 }
 
 /**
- * While any track is soloed, a connection is audible only if a soloed track is upstream or downstream of it. So a soloed
- * reverb plays without the dry signal of the tracks that feed it.
+ * While any track is soloed, a connection is audible only if a soloed track is upstream or downstream of it. So a
+ * soloed reverb plays without the dry signal of the tracks that feed it.
  */
 function applyMuteAndSolo(tracks: Tracks, fedBuses: BusesByTrack): Pick<Routing, 'audible' | 'isAudibleAt'> {
   const hasSolo = tracks.some((track) => track.solo && !track.soloSafe);

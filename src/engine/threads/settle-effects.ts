@@ -30,8 +30,8 @@ interface Chain {
 
 /**
  * Processes a pre-roll in all chains of clips and tracks with effects that need one, before an offline render. Else
- * those that estimate the noise floor would leave loud noise at the beginning. They keep the estimate in silence, so the
- * clips may start at any time. All other effects are reset.
+ * those that estimate the noise floor would leave loud noise at the beginning. They keep the estimate in silence, so
+ * the clips may start at any time. All other effects are reset.
  */
 export async function settleEffects(
   mixer: Mixer,

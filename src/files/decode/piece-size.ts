@@ -2,7 +2,8 @@
 export const decoderThreads = Math.max(1, (globalThis.navigator?.hardwareConcurrency || 2) - 1);
 
 /**
- * Returns a piece size of at most `maxSize` that gives each thread the same number of pieces, so that all finish together.
+ * Returns a piece size of at most `maxSize` that gives each thread the same number of pieces, so that all finish
+ * together.
  */
 export function balancedPieceSize(total: number, maxSize: number): number {
   return total / (decoderThreads * Math.ceil(total / (decoderThreads * maxSize)));

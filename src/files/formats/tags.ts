@@ -36,8 +36,8 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
 }
 
 /**
- * Applies changed metadata fields to a foreign chunk that is an ID3 tag. Other chunks stay the same. Null: the tag is empty
- * now.
+ * Applies changed metadata fields to a foreign chunk that is an ID3 tag. Other chunks stay the same. Null: the tag is
+ * empty now.
  */
 export function updateTagChunk(
   { body, otherTags }: ForeignMetadata,

@@ -35,9 +35,9 @@ export function cutTimeFromClips(
 }
 
 /**
- * Deletes the time between two frames and closes the gap, in the clips and the automation of tracks. Without a scope, the
- * master, the markers and the video are shortened, too. With listed clips, the automation of a track stays as it is if
- * other unmuted clips follow there.
+ * Deletes the time between two frames and closes the gap, in the clips and the automation of tracks. Without a scope,
+ * the master, the markers and the video are shortened, too. With listed clips, the automation of a track stays as it is
+ * if other unmuted clips follow there.
  */
 export function rippleDeleteTime(
   state: SessionState,

@@ -38,9 +38,9 @@ export interface PlayedSpan {
 /**
  * Returns the spans in which clips play, with short crossfades at the splices. A clip that starts or ends on top of
  * another one, such as a phrase that was recorded again, would interrupt the waveform and click. So the lower clip
- * continues below that edge for 2 ms, and the two crossfade. The same applies where the level changes between the halves
- * of a split clip, and between adjacent clips that do not continue each other, as after time was deleted. The result
- * does not depend on how clips are split.
+ * continues below that edge for 2 ms, and the two crossfade. The same applies where the level changes between the
+ * halves of a split clip, and between adjacent clips that do not continue each other, as after time was deleted. The
+ * result does not depend on how clips are split.
  */
 export function playedSpans(clips: readonly PlayedClip[], rate: number): PlayedSpan[] {
   const sounds = groupContinuousClips(clips);
@@ -221,8 +221,8 @@ function crossfadeContinuations(
 
 /**
  * Crossfades adjacent clips before the splice, with audio of the later clips' sources from before their starts. So a
- * transient right after a cut keeps its attack. If that audio has a click, which was probably cut out, the clip fades in
- * after the splice instead.
+ * transient right after a cut keeps its attack. If that audio has a click, which was probably cut out, the clip fades
+ * in after the splice instead.
  */
 function crossfadeAdjacentClips(
   ending: readonly ContinuousSound[],

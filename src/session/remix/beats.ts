@@ -141,12 +141,12 @@ function bestPreviousPeriod(
   scores: Float32Array,
   start: number,
   changeCosts: Float64Array,
-  length: number,
+  periodIndex: number,
   count: number,
 ): number {
-  const row = length * count;
-  const end = Math.min(count, length + maxPeriodChange + 1);
-  let best = Math.max(0, length - maxPeriodChange);
+  const row = periodIndex * count;
+  const end = Math.min(count, periodIndex + maxPeriodChange + 1);
+  let best = Math.max(0, periodIndex - maxPeriodChange);
   let bestScore = scores[start + best] - changeCosts[row + best];
   for (let other = best + 1; other < end; other++) {
     const score = scores[start + other] - changeCosts[row + other];
