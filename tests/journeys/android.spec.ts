@@ -35,7 +35,8 @@ test('in the Android app, a file counts as saved once the host has stored it', a
   const saveToDevice = async () => {
     await page.keyboard.press('Control+Shift+S');
     await page.getByLabel('Location:').selectOption('This device (download)');
-    await page.getByRole('button', { name: 'Save', exact: true }).click();
+    // By key, since a second click within half a second in another dialog is ignored.
+    await page.getByRole('button', { name: 'Save', exact: true }).press('Enter');
   };
   await saveToDevice();
   await expect(page.getByText('The card is full').first()).toBeVisible();

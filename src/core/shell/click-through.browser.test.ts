@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import '../../styles/base.css';
 import { showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
-import { touch } from '../ui/test-pointer';
+import { drag, touch } from '../ui/test-pointer';
 import { preventClickThrough } from './click-through';
 
 const pressed = vi.fn();
@@ -38,6 +38,16 @@ test('a double tap on OK clicks nothing below the dialog', async () => {
     await touch(editor, 'touchEnd');
   }
   expect(await answer).toBe(true);
+  expect(pressed).not.toHaveBeenCalled();
+});
+
+test('only the second of three quick clicks that answer two questions is ignored', async () => {
+  const answers = ask().then(ask);
+  const { x, y } = ok.element().getBoundingClientRect();
+  // Later than the clicks of other tests.
+  const start = Date.now() / 1000 + 1;
+  for (const time of [start, start + 0.3, start + 0.6]) await drag(editor, [x + 5, y + 5], { time });
+  expect(await answers).toBe(true);
   expect(pressed).not.toHaveBeenCalled();
 });
 

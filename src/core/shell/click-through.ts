@@ -14,9 +14,13 @@ export function preventClickThrough(): void {
   const onPointerDown = (event: PointerEvent) => {
     const layer = (event.target as Element).closest('.menu, .dialog-backdrop');
     ignored = latest !== null && isDoubleClick(latest, event) && layer !== pressedLayer;
+    if (ignored) {
+      event.stopImmediatePropagation();
+      return;
+    }
+    // An ignored press doesn't extend the time in which presses are ignored.
     latest = event;
-    if (ignored) event.stopImmediatePropagation();
-    else pressedLayer = layer;
+    pressedLayer = layer;
   };
   const onMouseEvent = (event: MouseEvent) => {
     // Clicks by keys and screen readers have no pointer press before them.
