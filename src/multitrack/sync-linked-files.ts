@@ -8,7 +8,7 @@ import {
   relinkMedia,
   reloadStoredMedia,
   revertUnsavedEdits,
-} from '../session-work/media/own-media';
+} from '../session-work/media/media-files';
 
 /** Keeps the clips of sessions in sync with their open audio files. */
 export function syncLinkedFiles(app: App): void {

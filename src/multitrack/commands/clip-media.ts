@@ -9,7 +9,7 @@ import { updateClips } from '../../session/edits/clips';
 import type { Clip } from '../../session/records';
 import { unstretchedSpan } from '../../session/stretch/settings';
 import { sourceFromDocument } from '../../session-work/media/linked-sources';
-import { openSource } from '../../session-work/media/own-media';
+import { openSource } from '../../session-work/media/media-files';
 import { missingSources } from '../missing-sources';
 import { sessionCommand, targetClips } from './session-command';
 

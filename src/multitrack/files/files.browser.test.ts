@@ -14,7 +14,7 @@ import type { Clip } from '../../session/records';
 import { remixClip } from '../../session/remix/edits';
 import { copySessionClips, pasteIntoSession } from '../../session-work/media/clipboard';
 import { insertDocs } from '../../session-work/media/insert';
-import { openSource } from '../../session-work/media/own-media';
+import { openSource } from '../../session-work/media/media-files';
 import { clipRemixer } from '../../session-work/music/remixer';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
