@@ -15,7 +15,8 @@ test.each(['scanning', 'repairing'])(
     const diagnosis = new Diagnosis(app, job, () => {});
     diagnosis.choose('declipper');
     if (doing === 'repairing') await diagnosis.scan(false);
-    const work = doing === 'repairing' ? diagnosis.act(diagnosis.results!.problems) : diagnosis.scan(false);
+    const work =
+      doing === 'repairing' ? diagnosis.applyAction(diagnosis.results!.problems) : diagnosis.scan(false);
     await file.apply('Cut', { ...file.state, channels: [clipped.slice(0, 100)] });
     const { state } = file;
     expect(await work).toBe(false);
@@ -49,7 +50,7 @@ test('a spectral selection does not restrict repairs', async () => {
   // Rejects every change, like a spectral selection that the problems don't touch.
   file.filters.push(({ before }) => before);
   const { problems } = diagnosis.results!;
-  expect(await diagnosis.act(problems)).toBe(true);
+  expect(await diagnosis.applyAction(problems)).toBe(true);
   expect(job.caption).toMatch(/: done\./);
   expect(file.dirty).toBe(true);
 });

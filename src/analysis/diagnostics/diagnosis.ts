@@ -123,7 +123,7 @@ export class Diagnosis {
    * Repairs, deletes or marks some of the results. `picked`: whether they were selected one by one. Returns whether the
    * file has changed.
    */
-  async act(chosen: readonly DiagnosticProblem[], picked = false): Promise<boolean> {
+  async applyAction(chosen: readonly DiagnosticProblem[], picked = false): Promise<boolean> {
     const results = this.#currentResults();
     if (!results || chosen.length === 0) return false;
     const { document, diagnostic } = results;

@@ -58,13 +58,13 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
       if (!isProblemVisible(document, problem)) zoomToProblem(document, problem);
       selectProblem(document, problem);
     },
-    onAct: () => act(table.selected, true),
+    onAct: () => applyAction(table.selected, true),
   });
   const gainNote = buildElement('p.note', { id: 'diagnostics-gain-note' });
   const count = buildElement('span.foot-text');
   const describedByNote = { 'aria-describedby': gainNote.id };
-  const actOnSelected = buildButton('', () => act(table.selected, true), describedByNote);
-  const actOnAll = buildButton('', () => act(found(), false), describedByNote);
+  const actOnSelected = buildButton('', () => applyAction(table.selected, true), describedByNote);
+  const actOnAll = buildButton('', () => applyAction(found(), false), describedByNote);
   const markButton = buildButton('', mark, {
     title: 'Add a range marker for each selected result (all results when none is selected)',
   });
@@ -170,8 +170,8 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     draw();
   }
 
-  async function act(chosen: readonly DiagnosticProblem[], picked: boolean): Promise<void> {
-    if (await diagnosis.act(actable(chosen), picked)) clearSelection();
+  async function applyAction(chosen: readonly DiagnosticProblem[], picked: boolean): Promise<void> {
+    if (await diagnosis.applyAction(actable(chosen), picked)) clearSelection();
   }
 
   function mark(): void {

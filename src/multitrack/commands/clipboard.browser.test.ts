@@ -80,7 +80,7 @@ test('pasted clips keep their distances, and missing tracks are added', async ()
     [7, 7, 8],
   ]);
   expect(session.state.tracks.map(({ name }) => name).slice(-2)).toEqual(['Track 7', 'Track 8']);
-  // They keep their stacking order, above all existing clips.
+  // Pasted clips keep their stacking order, above all existing clips.
   expect(session.state.clips.map(({ z }) => z)).toEqual([0, 4, 4, 5]);
 });
 
