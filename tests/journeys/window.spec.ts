@@ -166,6 +166,22 @@ test.describe('on a phone in landscape orientation', () => {
   });
 });
 
+test.describe('on a tablet', () => {
+  test.use({ viewport: { width: 900, height: 700 }, hasTouch: true });
+
+  test('a saved file is visible in the Media Browser', async ({ page }) => {
+    await page.goto('/');
+    await page.getByRole('button', { name: 'New Audio File' }).first().tap();
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Control+s');
+    await page.getByRole('button', { name: 'Save', exact: true }).press('Enter');
+    await expect(page.locator('.status-message')).toContainText('Saved');
+    await page.getByRole('menuitem', { name: 'Window' }).tap();
+    await page.getByRole('menuitemcheckbox', { name: 'Media Browser' }).tap();
+    await expect(page.locator('.media-browser').getByText('Untitled.wav')).toBeInViewport({ ratio: 1 });
+  });
+});
+
 /** Returns the colours of a PNG image at some heights. */
 async function readPixels({ image, x, heights }: { image: number[]; x: number; heights: number[] }) {
   const bitmap = await createImageBitmap(new Blob([new Uint8Array(image)]));
