@@ -42,8 +42,9 @@ export class GapExtrapolator {
     const end = start + count;
     const before = min(start, context);
     const after = min(length - end, context);
-    const isLeftUnusable = isUnusable(pointerTo(samples, start - before), before);
-    const isRightUnusable = isUnusable(pointerTo(samples, end), after);
+    const levelBefore = min(before, levelSpan);
+    const isLeftUnusable = isUnusable(pointerTo(samples, start - levelBefore), levelBefore);
+    const isRightUnusable = isUnusable(pointerTo(samples, end), min(after, levelSpan));
     if (max(before, after) < minSamples || count > this.maxGap) return false;
 
     memory.fill(pointerTo(samples, start), 0, (<usize>count) << 2);
@@ -150,7 +151,7 @@ export class GapExtrapolator {
   }
 }
 
-/** Whether a side is too short to learn from, or silent. */
+/** Whether a side is too short to learn from, or silent next to the gap, so that there is no level to maintain. */
 function isUnusable(samples: usize, count: i32): bool {
   return count < minSamples || peakOf(samples, count) == 0;
 }

@@ -239,6 +239,12 @@ describe('a gap', () => {
     expect(rmsOf(heal(alone))).toBe(0);
   });
 
+  it('stays silent between silence, even if there is a short sound further away', () => {
+    const sound = new Float32Array(length);
+    sound.set(sine(1000, -6, 900), 38_000);
+    for (const count of [4000, 9000]) expect(fill(sound, 40_000, count, x.rs_heal_gap)).toEqual(sound);
+  });
+
   it('keeps the level of band-limited music, as after a conversion from 44.1 kHz', () => {
     const count = 480;
     const partials = [220, 277, 330, 441, 659, 880, 1320, 2640, 5280].map((hertz) =>
