@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
+import { SampleChannel } from '../../audio/samples';
 import { createMarker } from '../../core/documents/markers';
 import { createRackSlot } from '../../effects/rack/rack';
 import { surroundDefaults } from '../../engine/mix/surround';
@@ -125,6 +126,12 @@ test('rejects merging of offline clips, and asks before it mixes them down as si
     await mixing;
     expect(app.documents).toHaveLength(documents);
   }
+  // The audio of an emptied file is not missing.
+  app.activate(session);
+  const emptied = session.addSource({ name: 'Emptied', channels: [SampleChannel.empty()] });
+  session.changeClips('Empty', ['b'], { sourceId: emptied });
+  await app.commands.run('mt.mixdownAll');
+  expect(app.documents).toHaveLength(3);
 });
 
 test('reports that there is nothing to hear, instead of rendering inaudible clips', async () => {

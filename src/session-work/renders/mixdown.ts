@@ -122,7 +122,8 @@ export function clipsToRender(app: App, session: SessionDocument, options: Sessi
   return {
     clips,
     audible,
-    offline: audible.filter(({ sourceId }) => session.sourceLength(sourceId) === 0),
+    // Files that were emptied have channels without samples.
+    offline: audible.filter(({ sourceId }) => !session.pool.get(sourceId)?.channels.length),
   };
 }
 
