@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { AudioDocument } from '../../audio/audio-document';
 import { AudioEngine } from '../../engine/engine';
 import { App } from '../app';
@@ -83,6 +84,18 @@ test('the tooltip of a button shows the custom shortcut', async () => {
   app.commands.resetShortcuts();
   await nextFrame();
   expect(play.title).toBe('Play (Space)');
+});
+
+test('a double-click on Record runs it once, so that it neither ends nor repeats a recording', async () => {
+  const run = vi.fn();
+  app.commands.register({ id: 'transport.record', label: 'Record', run });
+  openFile('A');
+  await nextFrame();
+  const record = panel.el.querySelector('[data-command="transport.record"]')!;
+  await userEvent.dblClick(record);
+  expect(run).toHaveBeenCalledOnce();
+  await userEvent.tripleClick(record);
+  expect(run).toHaveBeenCalledTimes(3);
 });
 
 test('holding Rewind runs it repeatedly in small steps', async () => {

@@ -30,6 +30,7 @@ export function transportButtonBar(app: App, look?: CommandButtonOptions) {
     (action) => list.find(({ dataset }) => dataset.command === `transport.${action}`)!,
   );
   record.classList.add('record-button');
+  record.addEventListener('click', ignoreSecondClick, true);
   repeatWhileHeld(app, rewind, 'transport.rewind');
   repeatWhileHeld(app, forward, 'transport.forward');
   return {
@@ -40,6 +41,11 @@ export function transportButtonBar(app: App, look?: CommandButtonOptions) {
       setPressed(record, Boolean(app.recording));
     },
   };
+}
+
+/** The second click of a double-click would end the recording that the first has started, or the other way round. */
+function ignoreSecondClick(event: MouseEvent): void {
+  if (event.detail === 2) event.stopImmediatePropagation();
 }
 
 declare module '../services' {
