@@ -29,6 +29,9 @@ const timeoutMs = 60_000;
 const firefoxPrefs = {
   'marionette.port': 0,
   'media.autoplay.default': 0,
+  // A simulated microphone, without a question.
+  'media.navigator.permission.disabled': true,
+  'media.navigator.streams.fake': true,
   'app.update.auto': false,
   'datareporting.policy.dataSubmissionEnabled': false,
 };

@@ -114,6 +114,27 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       await waitForTitle(browser, 'ramp.wav');
     });
 
+    test(`${engine} records, undoes and restores a take`, async ({ baseURL }) => {
+      const browser = await openWindow(engine, baseURL!);
+      await browser.click('Record');
+      await browser.waitFor(() => document.querySelector('[role="dialog"]'));
+      await browser.press('Enter');
+      await waitForStatus(browser, 'Recording...');
+      await browser.waitFor(() => {
+        const time = document.querySelector('[aria-label="Playhead time"]')!.textContent!;
+        return Number(time.split(':')[1]) > 1;
+      });
+      await browser.press(' ');
+      await waitForStatus(browser, 'Recorded');
+      await browser.press('Control+z');
+      await waitForStatus(browser, '0:00.000');
+      await browser.press('Control+Shift+z');
+      const file = await exportFile(browser, 'Wave PCM (*.wav)');
+      // The simulated microphones send a continuous tone, but on a busy machine that of WebKit has gaps.
+      const samples = lastSamples(file, 48_000);
+      expect(samples.filter((sample) => sample !== 0).length).toBeGreaterThan(40_000);
+    });
+
     test(`${engine} recovers all samples of a file after a crash`, async ({ baseURL }) => {
       const { samples, content } = rampFile();
       let browser = await openWindow(engine, baseURL!);

@@ -9,7 +9,11 @@ const { Gtk, WebKit2 } = imports.gi;
 const [folder, ...features] = ARGV;
 
 Gtk.init(null);
-const settings = new WebKit2.Settings({ enable_webgl: true });
+const settings = new WebKit2.Settings({
+  enable_webgl: true,
+  enable_media_stream: true,
+  enable_mock_capture_devices: true,
+});
 const allFeatures = WebKit2.Settings.get_all_features();
 for (let i = 0; i < allFeatures.get_length(); i++) {
   const feature = allFeatures.get(i);
@@ -29,6 +33,10 @@ context.connect('automation-started', (_, session) => {
       settings,
       is_controlled_by_automation: true,
       website_policies: new WebKit2.WebsitePolicies({ autoplay: WebKit2.AutoplayPolicy.ALLOW }),
+    });
+    view.connect('permission-request', (_, request) => {
+      request.allow();
+      return true;
     });
     window.add(view);
     window.show_all();
