@@ -82,7 +82,7 @@ class Shuttle {
     }
     this.#frame += Math.round(this.rate * tickSeconds * document.sampleRate);
     if (this.#frame > 0 && this.#frame < document.length) {
-      engine.seek(this.#frame);
+      engine.seek(this.#frame, false);
       return;
     }
     this.stop();

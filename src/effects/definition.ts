@@ -138,8 +138,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
   /** The tail after the input has ended, in frames. */
   tail?(values: Values, rate: number): number;
   /**
-   * The pre-roll that it needs to settle, in frames, before a range that it is applied to, a clip that was cut, and an
-   * offline render. Default: half a second for cut clips, none for the others.
+   * The pre-roll that it needs to settle, in frames, before a clip and before a range that it is applied to. Default:
+   * half a second for cut clips, none for the others.
    */
   preRoll?(values: Values, rate: number): number;
   /** Tables for the kernel, such as curves and impulse responses. */

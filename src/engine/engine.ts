@@ -252,11 +252,12 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return frame;
   }
 
-  seek(frame: number): void {
+  /** `withPreRoll`: whether effects that estimate the noise get a pre-roll, which takes a moment. */
+  seek(frame: number, withPreRoll = true): void {
     const target = Math.max(0, Math.round(frame));
     const from = this.position;
     const run = this.#playhead.reset({ frame: target, time: this.#output.now });
-    this.#start(target, { type: 'seek', run, frame: target, plays: this.playing });
+    this.#start(target, { type: 'seek', run, frame: target, plays: this.playing, withPreRoll });
     if (this.playing) this.emit('jump', from, target);
   }
 

@@ -22,6 +22,7 @@ export class EffectChain {
   #hasPendingChanges = false;
   /** The fast path: the plain list of effects while nothing is mixed or ramped. Null: not available. */
   #fastPath: readonly RunningEffect[] | null = null;
+  #isInPreRoll = false;
   /** Entries whose effect the module lacks. */
   readonly #unsupported = new WeakSet<ChainEntry>();
 
@@ -47,6 +48,11 @@ export class EffectChain {
     return false;
   }
 
+  /** Whether a pre-roll has begun and is not over. The first audible signal cancels it. */
+  get isInPreRoll(): boolean {
+    return this.#isInPreRoll;
+  }
+
   /** Changes effects and settings, with ramps of `rampFrames`. 0: at once. */
   set({ fx = [], fxMix = 1, fxWet = 0, fxDry = 1 }: ChainHost, rampFrames = 0): void {
     this.#fastPath = null;
@@ -66,6 +72,7 @@ export class EffectChain {
   restart(): void {
     this.#fastPath = null;
     this.#rampFrames = 0;
+    this.#isInPreRoll = false;
     this.#replaceSlots();
     for (const slot of this.#slots) slot.restart();
     this.#dryWet.restart();
@@ -93,6 +100,7 @@ export class EffectChain {
    */
   process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.#slots.length === 0) return;
+    if (this.#isInPreRoll && !preRoll) this.restart();
     const { signalBuffers } = this.#host;
     if (!preRoll && this.#fastPath && signalBuffers.process(this.#fastPath[0].handle, signal, frames)) {
       for (const effect of this.#fastPath) effect.hasRun = true;
@@ -114,8 +122,14 @@ export class EffectChain {
     if (!this.#isSteady()) this.#fastPath = null;
   }
 
-  /** Resets the effects that don't need a pre-roll, after one that ended with silence. */
+  /** Begins a pre-roll that is no part of the sound. */
+  beginPreRoll(): void {
+    this.#isInPreRoll = true;
+  }
+
+  /** Ends a pre-roll, whose end was silent, and resets the effects that didn't need it. */
   endPreRoll(): void {
+    this.#isInPreRoll = false;
     for (const slot of this.#slots) if (!slot.needsPreRoll) slot.restart();
   }
 

@@ -5,6 +5,7 @@ import { outputMatrix, sendMatrix } from './mix-matrix';
 import type { PackedGraph, PackedTrack } from './packed-graph';
 import { panExponent } from './pan';
 import { PositionHistory } from './position-history';
+import type { PreRoll } from './pre-roll';
 import { hasSameRouting, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
@@ -41,6 +42,7 @@ export class Mixer {
   #master: MasterMixer;
   #rampFrames = 0;
   #hasPendingChanges = false;
+  #preRolls: PreRoll[] = [];
   /** The piece that was mixed last, and its frames on the timeline. */
   #piece = makeBuffers(2);
   #pieceStart = 0;
@@ -96,12 +98,30 @@ export class Mixer {
 
   /** Clears all state, for playback from another position. */
   restart(): void {
+    for (const preRoll of this.#preRolls) preRoll.free();
+    this.#preRolls = [];
     this.framesAhead = 0;
     this.#context.history.clear();
     this.#rampFrames = 0;
     for (const track of this.#order) track.restart();
     this.#master.restart();
     this.#continueChanges();
+  }
+
+  /**
+   * Finds the effects that need a pre-roll for playback from a frame. Returns the number of frames before it for which
+   * `advancePreRolls` has to be called first. The later ones follow during playback.
+   */
+  preparePreRolls(from: number): number {
+    this.#preRolls = this.#order.flatMap((track) => track.makePreRolls(from));
+    return this.#preRolls.reduce((frames, { start }) => Math.max(frames, from - start), 0);
+  }
+
+  /** Processes a piece of each pre-roll that is due at a frame. */
+  advancePreRolls(frame: number): void {
+    for (let i = this.#preRolls.length - 1; i >= 0; i--) {
+      if (this.#preRolls[i].advance(frame)) this.#preRolls.splice(i, 1)[0].free();
+    }
   }
 
   /**
@@ -135,6 +155,7 @@ export class Mixer {
 
   #renderPiece(frame: number, frames: number): void {
     if (this.#hasPendingChanges) this.#continueChanges();
+    this.advancePreRolls(frame);
     this.#context.history.record(frame, frames, this.latency);
     this.#master.input.clear();
     for (const { input } of this.#order) input.clear();

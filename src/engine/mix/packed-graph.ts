@@ -1,7 +1,7 @@
 import { memoize } from '../../core/memoize';
 import { clamp } from '../../core/numbers';
 import type { ChainEntry } from './chain';
-import { type ClipTable, packClips } from './clip-table';
+import { ClipReader, type ClipTable, packClips } from './clip-table';
 import { type Envelope, packEnvelope } from './envelope';
 import { cosineCurve } from './fade';
 import { automationFrames } from './fader';
@@ -63,6 +63,32 @@ export function effectsOf({ master, tracks }: PackedGraph): ChainEntry[] {
 export function preRollOfChain(chain: readonly ChainEntry[] = []): number {
   return chain.reduce((longest, { enabled, preRoll = 0 }) => Math.max(longest, enabled ? preRoll : 0), 0);
 }
+
+/** The first frame from `from` on at which a group has clips, including a pre-roll of their own. Infinity: none. */
+export function nextClipFrame({ clips }: ClipGroup, from: number): number {
+  const clip = new ClipReader(clips);
+  const next = clip.rowFrom(from);
+  if (next > 0) {
+    clip.moveTo(next - 1);
+    if (clip.latestEnd > from) return from;
+  }
+  if (next === clip.count) return Number.POSITIVE_INFINITY;
+  clip.moveTo(next);
+  return clip.start;
+}
+
+/** The silence at the end of a pre-roll, in frames. Longer than the latency of all effects that need a pre-roll. */
+export const preRollPause = 12_032;
+
+/** The distance from the beginning of a pre-roll to that of its clips, in frames. `length` is that of its audio. */
+export function preRollDistance(length: number): number {
+  return length > 0 ? length + preRollPause + automationFrames : 0;
+}
+
+/** The number of frames by which the pre-rolls of a track and its clips read audio ahead of playback. */
+export const preRollLookahead = memoize(({ fx, clips }: PackedTrack) =>
+  preRollDistance(clips.reduce((max, group) => Math.max(max, preRollOfChain(group.fx)), preRollOfChain(fx))),
+);
 
 const packTrack = memoize(
   (track: MixTrack): PackedTrack => ({

@@ -1,6 +1,6 @@
 import { memoize } from '../../core/memoize';
 import { ClipReader } from './clip-table';
-import type { PackedTrack } from './packed-graph';
+import { type PackedTrack, preRollLookahead } from './packed-graph';
 
 /** One channel of source audio, as the engine reads it. */
 export interface SourceChannel {
@@ -63,8 +63,8 @@ function makeArrays(count: number, length: number): SourceChunk['channels'] {
 }
 
 /**
- * Visits every chunk that clips need between two frames of the timeline, with the first frame that needs it. Some are
- * visited more than once.
+ * Visits every chunk that clips and pre-rolls need between two frames of the timeline, with the first frame that clips
+ * need of it. Some are visited more than once.
  */
 export function visitChunks(
   tracks: readonly PackedTrack[],
@@ -72,15 +72,16 @@ export function visitChunks(
   to: number,
   visit: (key: string, index: number, frame: number) => void,
 ): void {
-  for (const { clips: groups } of tracks) {
-    for (const { clips: table } of groups) {
+  for (const track of tracks) {
+    const until = to + preRollLookahead(track);
+    for (const { clips: table } of track.clips) {
       const clip = new ClipReader(table);
-      for (let row = clip.rowFrom(to) - 1; row >= 0; row--) {
+      for (let row = clip.rowFrom(until) - 1; row >= 0; row--) {
         clip.moveTo(row);
         const { start, end, offset, source, latestEnd } = clip;
         if (latestEnd <= from) break;
         const first = offset + Math.max(from, start) - start;
-        const last = offset + Math.min(to, end) - start - 1;
+        const last = offset + Math.min(until, end) - start - 1;
         if (last < first) continue;
         for (let index = chunkAt(first); index <= chunkAt(last); index++) {
           visit(source, index, Math.max(from, start, start - offset + index * sourceChunkFrames));

@@ -11,11 +11,13 @@ export type MixEffects = Pick<
   | 'empty'
   | 'latency'
   | 'isRamping'
+  | 'isInPreRoll'
   | 'set'
   | 'restart'
   | 'continueChanges'
   | 'free'
   | 'process'
+  | 'beginPreRoll'
   | 'endPreRoll'
 >;
 
@@ -44,8 +46,16 @@ abstract class ChainGroup implements MixEffects {
     return false;
   }
 
+  get isInPreRoll(): boolean {
+    return this.#chains.some((chain) => chain.isInPreRoll);
+  }
+
   restart(): void {
     for (const chain of this.#chains) chain.restart();
+  }
+
+  beginPreRoll(): void {
+    for (const chain of this.#chains) chain.beginPreRoll();
   }
 
   endPreRoll(): void {

@@ -8,8 +8,9 @@ import { findSuccessors } from './find-successors';
 import { LinearRamp } from './linear-ramp';
 import { Meter } from './meter';
 import type { MixMatrix } from './mix-matrix';
-import type { PackedTrack } from './packed-graph';
+import { nextClipFrame, type PackedTrack, preRollOfChain } from './packed-graph';
 import type { PositionHistory } from './position-history';
+import { PreRoll, type PreRollInput } from './pre-roll';
 import { applyGain, narrowStereo } from './signal';
 import { makeBuffers, Sum } from './sum';
 import { type MixEffects, makeMixEffects, SurroundEffects } from './surround-effects';
@@ -113,16 +114,6 @@ export class TrackMixer {
     }
   }
 
-  /** The effects of the track. Null: effects are left out. */
-  get effects(): MixEffects | null {
-    return this.#effects;
-  }
-
-  /** The players of its clips, with the effects of these. */
-  get players(): readonly ClipPlayer[] {
-    return this.#players;
-  }
-
   /** The latency of its effects, in frames. */
   get latency(): number {
     return this.#effects?.latency ?? 0;
@@ -147,6 +138,26 @@ export class TrackMixer {
     this.#polarity.finish();
     this.#fader.finish();
     this.continueChanges();
+  }
+
+  /** Creates the pre-rolls that its effects and those of its clips need for playback from a frame. */
+  makePreRolls(from: number): PreRoll[] {
+    const preRolls = this.#players.flatMap((player) => player.makePreRoll(from) ?? []);
+    const length = preRollOfChain(this.track?.fx);
+    if (!this.#effects || length === 0) return preRolls;
+    const starts = this.#players.map(({ group }) => nextClipFrame(group, from));
+    const end = Math.min(...starts) + length;
+    const inputs = this.#players.flatMap(({ group }, i): PreRollInput[] => {
+      if (!(starts[i] < end)) return [];
+      const effects = group.fx ? this.#makeClipEffects() : null;
+      effects?.set(group);
+      return [{ group, start: starts[i], effects }];
+    });
+    if (inputs.length > 0)
+      preRolls.push(
+        new PreRoll(this.#effects, inputs, { length, channels: this.channels, context: this.#context }),
+      );
+    return preRolls;
   }
 
   /** Continues pending changes. Returns whether more remain. */
@@ -204,7 +215,8 @@ export class TrackMixer {
     if (!this.#polarity.isConstantAt(1)) {
       for (const channel of signal) applyGain(channel, frames, this.#polarity.level, this.#polarity.step);
     }
-    if (this.#effects && !this.#effects.empty) {
+    // The silence before the first clip would interrupt a pre-roll.
+    if (this.#effects && !this.#effects.empty && (hasSound || !this.#effects.isInPreRoll)) {
       this.#effects.process(signal, frames);
       hasSound = true;
     }

@@ -41,6 +41,12 @@ export class JumpDeclicker {
     this.#discontinuities = [0, ...pending, latency];
   }
 
+  /** Processes silence while the new position is still being prepared. */
+  wait(outputs: readonly Float32Array[]): void {
+    this.process(outputs);
+    for (let i = 0; i < this.#discontinuities.length; i++) this.#discontinuities[i] += outputs[0].length;
+  }
+
   process(outputs: readonly Float32Array[]): void {
     const { length } = outputs[0];
     let done = 0;

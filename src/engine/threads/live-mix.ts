@@ -88,6 +88,15 @@ export class LiveMix {
     this.#mixer.restart();
   }
 
+  /** Returns the number of frames before `from` for which `advancePreRolls` has to be called before playback. */
+  preparePreRolls(from: number): number {
+    return this.#mixer.preparePreRolls(from);
+  }
+
+  advancePreRolls(frame: number): void {
+    this.#mixer.advancePreRolls(frame);
+  }
+
   /** Warms up code and memory while nothing plays, so that playback starts without dropouts. */
   warmUp(frame: number): void {
     this.#effects?.preFaultMemory();

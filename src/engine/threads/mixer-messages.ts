@@ -15,7 +15,7 @@ export type MixerCommand =
   | ({ type: 'play'; run?: number; from: number } & PlayPath)
   | { type: 'stop'; run?: number }
   /** With `plays`, playback continues even if it has reached its end in the meantime. */
-  | { type: 'seek'; run?: number; frame: number; plays?: boolean }
+  | { type: 'seek'; run?: number; frame: number; plays?: boolean; withPreRoll?: boolean }
   | { type: 'loop'; loop: FrameRange | null }
   | { type: 'skip'; skip: FrameRange | null }
   | { type: 'end'; to: number | null }

@@ -1,6 +1,7 @@
 import { nonEmptyRange } from '../../core/frame-range';
 import { EffectHost } from '../mix/effect-host';
 import { cosineCurve, fadeCurve } from '../mix/fade';
+import { automationFrames } from '../mix/fader';
 import { contiguousFrames, frameOnPath, type PlayPath } from '../mix/play-path';
 import { SourceStore } from '../mix/source-store';
 import { buffersOf } from '../mix/sources';
@@ -14,6 +15,9 @@ const rampSeconds = 0.01;
 
 /** The fade out after a stop, against a click. */
 const releaseSeconds = 0.005;
+
+/** The time that pre-rolls may take per block, in ms. Lower: playback starts later. Higher: other audio drops out. */
+const preRollMs = 2;
 
 /** The longest silence after which an echo may still follow. */
 const maxPauseSeconds = 5;
@@ -46,6 +50,8 @@ export class Player {
   #playing = false;
   /** The remaining frames of the fade out after a stop. */
   #releaseRemaining = 0;
+  /** The remaining frames of pre-roll, for which playback waits. */
+  #preRollRemaining = 0;
   #failed = false;
 
   constructor(host: PlayerHost) {
@@ -80,7 +86,7 @@ export class Player {
         this.#playing = true;
         break;
       case 'seek':
-        this.#moveTo(command.frame, command.run);
+        this.#moveTo(command.frame, command.run, command.withPreRoll);
         this.#playing ||= command.plays === true;
         break;
       case 'stop':
@@ -112,6 +118,10 @@ export class Player {
       }
       if (!this.#playing) {
         this.#release(outputs);
+        return;
+      }
+      if (this.#preRollRemaining > 0) {
+        this.#preRoll(outputs);
         return;
       }
       this.#play(outputs);
@@ -147,6 +157,19 @@ export class Player {
     if (this.#releaseRemaining > 0) return;
     this.#mix.restart();
     this.#reportLatency();
+  }
+
+  /** Processes the pre-rolls of effects whose sound begins now, in a part of the time of a silent block. */
+  #preRoll(outputs: readonly Float32Array[]): void {
+    const end = Date.now() + preRollMs;
+    while (this.#preRollRemaining > 0 && Date.now() < end) {
+      this.#mix.advancePreRolls(this.#position.frame - this.#preRollRemaining);
+      this.#preRollRemaining -= automationFrames;
+    }
+    this.#declicker.wait(outputs);
+    // Playback begins with the next block.
+    const time = this.#host.time() + outputs[0].length / this.#host.rate;
+    if (this.#preRollRemaining <= 0) this.#reportPosition(this.#position.frame, time);
   }
 
   #play(outputs: readonly Float32Array[]): void {
@@ -196,9 +219,10 @@ export class Player {
     return hasTail ? remaining + this.#mix.tail : remaining;
   }
 
-  #moveTo(frame: number, run: number | undefined): void {
+  #moveTo(frame: number, run: number | undefined, withPreRoll = true): void {
     this.#releaseRemaining = 0;
     this.#mix.restart();
+    this.#preRollRemaining = withPreRoll ? this.#mix.preparePreRolls(frame) : 0;
     this.#reportLatency();
     if (this.#playing) this.#declicker.jump(this.#latency);
     else this.#declicker.reset();

@@ -4,7 +4,6 @@ import { Mixer } from '../mix/mixer';
 import { ArrayPool } from './array-pool';
 import type { RenderProtocol } from './render-messages';
 import type { ThreadJob } from './serve-jobs';
-import { settleEffects } from './settle-effects';
 import { SourcePrefetcher } from './source-prefetcher';
 import { transfer } from './thread-protocol';
 
@@ -25,6 +24,7 @@ export class RenderJob {
   readonly #page: ThreadJob<RenderProtocol>;
   readonly #prefetcher: SourcePrefetcher;
   readonly #unanswered: Promise<unknown>[] = [];
+  #lastYield = performance.now();
 
   constructor(request: RenderProtocol['request'], page: ThreadJob<RenderProtocol>) {
     this.#request = request;
@@ -37,16 +37,14 @@ export class RenderJob {
     const effects = module && EffectHost.start(module, graph.rate ?? 48000, { strict: true });
     const mixer = new Mixer(this.#prefetcher.store, { effects });
     mixer.set(graph);
-    if (effects)
-      await settleEffects(mixer, graph, { from: start - preRoll, host: effects, page: this.#page });
     const { channels, latency } = mixer;
+    await this.#processPreRolls(mixer, start - preRoll);
     const makeArrays = (frames: number) => Array.from({ length: channels }, () => arrayPool.take(frames));
     const total = end - start;
     const partFrames = inBlocks ? messageFrames : total;
     const discarded = makeArrays(blockFrames);
     let part = makeArrays(0);
     let reported = 0;
-    let lastYield = performance.now();
     // Frames before the start are pre-roll and the latency of the effects, and are discarded.
     for (let at = -latency - preRoll, frames = 0; at < total; at += frames) {
       frames = Math.min(blockFrames, at < 0 ? -at : total - at);
@@ -54,12 +52,7 @@ export class RenderJob {
       // The mixer works in pieces on the automation grid, which may reach beyond the block.
       const contiguous = total - at;
       await this.#prefetcher.fetch(frame - latency, frame + frames + automationFrames, end + latency);
-      if (performance.now() - lastYield > yieldAfterMs) {
-        await new Promise((resolve) => setTimeout(resolve));
-        lastYield = performance.now();
-      }
-      this.#page.signal.throwIfAborted();
-
+      await this.#yield();
       if (at < 0) {
         mixer.render(frame, frames, discarded, 0, contiguous);
         continue;
@@ -78,6 +71,25 @@ export class RenderJob {
     this.#prefetcher.free();
     const result = inBlocks ? [] : part;
     return transfer(result, result);
+  }
+
+  /** Processes the pre-rolls of effects whose sound begins at once. */
+  async #processPreRolls(mixer: Mixer, from: number): Promise<void> {
+    let remaining = mixer.preparePreRolls(from);
+    if (remaining > 0) await this.#prefetcher.fetch(from, from + automationFrames, from);
+    for (; remaining > 0; remaining -= automationFrames) {
+      mixer.advancePreRolls(from - remaining);
+      await this.#yield();
+    }
+  }
+
+  /** Yields to the event loop from time to time, so that the job can be cancelled. */
+  async #yield(): Promise<void> {
+    if (performance.now() - this.#lastYield > yieldAfterMs) {
+      await new Promise((resolve) => setTimeout(resolve));
+      this.#lastYield = performance.now();
+    }
+    this.#page.signal.throwIfAborted();
   }
 
   /** Sends rendered audio. Waits while too many messages are unanswered. */

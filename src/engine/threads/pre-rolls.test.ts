@@ -1,0 +1,94 @@
+import { describe, expect, test } from 'vitest';
+import { builtModule } from '../../../tests/built-dsp';
+import type { ChainEntry } from '../mix/chain';
+import type { MixClip, MixGraph } from '../mix/graph';
+import { packGraph } from '../mix/packed-graph';
+import { sourceChunkFrames } from '../mix/sources';
+import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
+import { RenderJob } from './render-job';
+import { rate, TestPlayer } from './test-player';
+
+const flanger: ChainEntry = {
+  key: 'flanger',
+  kind: 71,
+  params: [1, 5, 90, 50, 0.3, 0, 0, 1, 50, 0],
+  enabled: true,
+};
+const denoise: ChainEntry = {
+  key: 'denoise',
+  kind: 132,
+  params: [100, 0, 0, 0],
+  enabled: true,
+  preRoll: 96_000,
+};
+/** With an amount of 0, DeNoise only delays its input. */
+const neutral: ChainEntry = { ...denoise, params: [0, 0, 0, 0] };
+const echo: ChainEntry = { key: 'echo', kind: 60, params: [50, 50, 0, 50, 50, 0], enabled: true, tail: 9600 };
+
+/** A clip whose effects are its own or those of its track. */
+function oneClip(place: string, fx: ChainEntry[], fields: Partial<MixClip>): MixGraph {
+  const clip = makeClip({ ...fields, ...(place === 'clip' && { fx, fxTail: 9600 }) });
+  return { rate, tracks: [makeTrack({ clips: [clip], fx: place === 'track' ? fx : [] })] };
+}
+
+/** Plays the beginning of a graph, without the silence before it. */
+function play(graph: MixGraph, from: number, samples: Float32Array): Float32Array {
+  const test = new TestPlayer();
+  test.player.receive({ type: 'init', module: builtModule });
+  test.set(graph, new Map([['a', [makeChannel(samples.length, (frame) => samples[frame] ?? 0)]]]));
+  test.player.receive({ type: 'play', from, to: null, loop: null });
+  const [left] = test.play(190_000);
+  return left.subarray(left.findIndex((sample) => Math.abs(sample) > 1e-4));
+}
+
+/** Renders the beginning of a graph offline. */
+async function render(graph: MixGraph, samples: Float32Array): Promise<Float32Array> {
+  const page = {
+    signal: new AbortController().signal,
+    tell: () => {},
+    ask: async (part: { type: string; chunks?: { index: number }[] }) =>
+      part.chunks?.map(({ index }) => [
+        samples.slice(index * sourceChunkFrames, (index + 1) * sourceChunkFrames),
+      ]),
+  };
+  const request = { graph: packGraph(graph), start: 0, end: 48_000, inBlocks: false, module: builtModule };
+  const [left] = await new RenderJob(request, page).run();
+  return left;
+}
+
+const peakOf = (samples: Float32Array) =>
+  samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0);
+
+describe.each(['clip', 'track'])('with effects of a %s', (place) => {
+  test.each([
+    ['with playback', { start: 0, from: 0 }],
+    ['before playback', { start: 0, from: 50_000 }],
+    ['soon after that', { start: 50_000, from: 0 }],
+    ['later', { start: 130_000, from: 0 }],
+    ['later, with a pre-roll of its own', { start: 130_000, offset: 30_000, preRoll: 30_000, from: 0 }],
+  ])('there is no loud noise at the beginning of a clip that starts %s', (_, { from, ...fields }) => {
+    let last = 1;
+    const noise = Float32Array.from({ length: 300_000 }, () => {
+      last = (last * 48_271) % 2_147_483_647;
+      return (0.4 * last) / 2_147_483_647 - 0.2;
+    });
+    const output = play(oneClip(place, [denoise], { length: 200_000, ...fields }), from, noise);
+    expect(output.length).toBeGreaterThan(50_000);
+    expect(peakOf(output)).toBeLessThan(0.04);
+  });
+
+  test('a pre-roll does not change other effects', async () => {
+    const sawtooth = Float32Array.from({ length: 40_000 }, (_, frame) => (frame % 256) / 512);
+    const withPreRoll = (preRoll: number) =>
+      oneClip(place, [flanger, { ...neutral, preRoll }, echo], { length: sawtooth.length });
+    const [unchanged, graph] = [withPreRoll(0), withPreRoll(96_000)];
+    for (const [expected, output] of [
+      [await render(unchanged, sawtooth), await render(graph, sawtooth)],
+      [play(unchanged, 0, sawtooth), play(graph, 0, sawtooth)],
+    ]) {
+      expect(peakOf(expected.subarray(0, 1000))).toBeGreaterThan(0.1);
+      const difference = output.map((sample, i) => sample - (expected[i] ?? 0));
+      expect(peakOf(difference)).toBeLessThan(1e-5);
+    }
+  });
+});
