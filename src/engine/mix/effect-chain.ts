@@ -127,10 +127,15 @@ export class EffectChain {
     this.#isInPreRoll = true;
   }
 
-  /** Ends a pre-roll, whose end was silent, and resets the effects that didn't need it. */
-  endPreRoll(): void {
-    this.#isInPreRoll = false;
+  /** Resets the effects that don't need the pre-roll, before silence: others would follow their tails. */
+  pausePreRoll(): void {
     for (const slot of this.#slots) if (!slot.needsPreRoll) slot.restart();
+  }
+
+  /** Ends a pre-roll after silence. */
+  endPreRoll(): void {
+    this.pausePreRoll();
+    this.#isInPreRoll = false;
   }
 
   /** Processes the host's planar `samples` in place. */

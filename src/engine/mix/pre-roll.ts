@@ -73,7 +73,9 @@ export class PreRoll {
     for (const channel of signal) channel.fill(0);
     if (this.#done < this.#length) this.#addClips(this.#audioStart + (this.#done % this.#audioLength));
     this.#effects.process(signal, automationFrames, true);
+    const hadAudio = this.#done < this.#length;
     this.#done += automationFrames;
+    if (hadAudio && this.#done >= this.#length) this.#effects.pausePreRoll();
     if (this.#done < this.#length + preRollPause) return false;
     this.#effects.endPreRoll();
     return true;

@@ -18,6 +18,7 @@ export type MixEffects = Pick<
   | 'free'
   | 'process'
   | 'beginPreRoll'
+  | 'pausePreRoll'
   | 'endPreRoll'
 >;
 
@@ -56,6 +57,10 @@ abstract class ChainGroup implements MixEffects {
 
   beginPreRoll(): void {
     for (const chain of this.#chains) chain.beginPreRoll();
+  }
+
+  pausePreRoll(): void {
+    for (const chain of this.#chains) chain.pausePreRoll();
   }
 
   endPreRoll(): void {

@@ -14,6 +14,8 @@ const flanger: ChainEntry = {
   params: [1, 5, 90, 50, 0.3, 0, 0, 1, 50, 0],
   enabled: true,
 };
+/** A high-pass filter at 100 Hz with a long tail. */
+const highPass: ChainEntry = { key: 'filter', kind: 15, params: [0, 1, 8, 100, 200, 1, 0], enabled: true };
 const denoise: ChainEntry = {
   key: 'denoise',
   kind: 132,
@@ -72,7 +74,7 @@ describe.each(['clip', 'track'])('with effects of a %s', (place) => {
       last = (last * 48_271) % 2_147_483_647;
       return (0.4 * last) / 2_147_483_647 - 0.2;
     });
-    const output = play(oneClip(place, [denoise], { length: 200_000, ...fields }), from, noise);
+    const output = play(oneClip(place, [highPass, denoise], { length: 200_000, ...fields }), from, noise);
     expect(output.length).toBeGreaterThan(50_000);
     expect(peakOf(output)).toBeLessThan(0.04);
   });
