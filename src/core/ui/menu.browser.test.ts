@@ -50,6 +50,16 @@ test('keys move along the enabled rows, into submenus and back', async () => {
   expect(run).toHaveReturnedWith(surface);
 });
 
+test('a menu closes when the device is rotated, but not when the on-screen keyboard opens', async () => {
+  const { innerWidth: width, innerHeight: height } = window;
+  const menu = openPopupMenu(app, [action('Cut')]);
+  await page.viewport(width, height / 2);
+  expect(menu.el.isConnected).toBe(true);
+  await page.viewport(height, width);
+  await expect.poll(() => menu.el.isConnected).toBe(false);
+  await page.viewport(width, height);
+});
+
 test('a menu stays inside the window, and its submenu opens where there is room', async () => {
   const items: MenuItem[] = [{ type: 'sub', label: 'More', items: [action('One')] }];
   const menu = openPopupMenu(app, items, { x: innerWidth - 10, y: innerHeight - 10 });

@@ -74,6 +74,7 @@ export class PopupMenu {
   /** The row that returns to the parent menu, which this one covers. */
   readonly #backRow: HTMLElement | null;
   readonly #onClose?: (reason: MenuCloseReason) => void;
+  readonly #windowWidth = window.innerWidth;
 
   constructor(
     app: App,
@@ -109,6 +110,7 @@ export class PopupMenu {
     } else {
       openRoot = this;
       document.addEventListener('pointerdown', this.#onPointerDown, true);
+      addEventListener('resize', this.#onResize);
     }
     this.#focusStart(options.focus ?? 'first');
   }
@@ -122,6 +124,7 @@ export class PopupMenu {
     } else {
       openRoot = null;
       document.removeEventListener('pointerdown', this.#onPointerDown, true);
+      removeEventListener('resize', this.#onResize);
       const { activeElement, body } = document;
       const focusIsNowhere = !activeElement || activeElement === body;
       if (focusIsNowhere && this.returnFocus?.isConnected) this.returnFocus.focus({ preventScroll: true });
@@ -258,6 +261,11 @@ export class PopupMenu {
     const target = event.target as Element;
     if (target.closest('.menu') || this.anchor?.contains(target)) return;
     this.close('outside');
+  };
+
+  /** Closes the menu when the device is rotated. The on-screen keyboard changes only the height of the window. */
+  #onResize = (): void => {
+    if (window.innerWidth !== this.#windowWidth) this.close('outside');
   };
 
   #onKeyDown(event: KeyboardEvent): void {
