@@ -8,6 +8,7 @@ import { oncePerFrame, redrawWhileShown } from '../core/ui/animation-frames';
 import { buildElement } from '../core/ui/element';
 import { buildSearchField } from '../core/ui/search-field';
 import { timeFormatPrefKeys } from '../core/ui/time-format';
+import { isTouchOnly } from '../core/ui/touch-only';
 import { fileListColumns, filterFileList, readFileSort, readHiddenFileColumns } from './file-list';
 import { createPreviewBar } from './file-preview-bar';
 import { createDocumentRow, createMarkerRow, type FileRow, fileRowKey, nameColumnSpan } from './file-rows';
@@ -66,7 +67,9 @@ export function createFilesPanel(app: App): PanelInstance {
     table.fitTimes(listed.map(({ length, sampleRate }) => app.formatLength(length, sampleRate)));
     table.show(
       listed.flatMap((document) => [{ document }, ...markerRowsOf(document)]),
-      app.documents.length > 0 ? 'No matching files' : 'No open files. Drop audio here or use File > Open.',
+      app.documents.length > 0
+        ? 'No matching files'
+        : `No open files. ${isTouchOnly() ? 'Use' : 'Drop audio here or use'} File > Open.`,
     );
     if (app.active && app.active.id !== lastRevealedId && table.el.clientHeight > 0) {
       table.reveal({ document: app.active });

@@ -11,6 +11,7 @@ import { buildMenuItems, type MenuEntry } from '../core/ui/menu-items';
 import { buildSearchField } from '../core/ui/search-field';
 import { editCell } from '../core/ui/table/cell-editor';
 import { VirtualTable } from '../core/ui/table/virtual-table';
+import { isTouchOnly } from '../core/ui/touch-only';
 import { selectedMarkerIds, selectMarkers } from '../timeline/marker-selection';
 import { goToMarker } from './go-to-marker';
 import { batchAction, commandAction, type MarkerAction, playlistAction } from './marker-actions';
@@ -95,7 +96,7 @@ export function createMarkersPanel(app: App): PanelInstance {
   function emptyText(): string {
     if (!app.active) return 'No file open';
     const filtered = types !== null || search.input.value.trim() !== '';
-    const key = app.commands.shortcutLabel('marker.add');
+    const key = !isTouchOnly() && app.commands.shortcutLabel('marker.add');
     const instruction = key ? `Press ${key} to add` : 'Add';
     return filtered ? 'No matching markers' : `No markers. ${instruction} one at the playhead.`;
   }

@@ -4,6 +4,7 @@ import { buildButton } from '../ui/button';
 import { showDialog } from '../ui/dialog';
 import { buildElement } from '../ui/element';
 import { createIcon } from '../ui/icons';
+import { isTouchOnly } from '../ui/touch-only';
 import './getting-started.css';
 
 interface Topic {
@@ -18,7 +19,7 @@ const topics: readonly Topic[] = [
     title: 'Edit a single file',
     icon: 'mode-waveform',
     steps: [
-      ['Choose File > Open, or drop files on the window.', 'file.open'],
+      [`Choose File > Open${isTouchOnly() ? '' : ', or drop files on the window'}.`, 'file.open'],
       [
         'Drag over the waveform to select time. Drag near the top or bottom edge of a channel to select it alone.',
       ],
@@ -104,12 +105,14 @@ export function showGettingStarted(app: App): Promise<unknown> {
         'div.getting-started-topics',
         possible.map((topic) => createTopic(app, topic)),
       ),
-      buildElement(
-        'p',
-        `Search commands with the box in the toolbar${
-          hasShortcuts ? ', and see every shortcut in Help > Keyboard Shortcuts' : ''
-        }.`,
-      ),
+      // Phones have no search box.
+      app.layoutMode !== 'phone' &&
+        buildElement(
+          'p',
+          `Search commands with the box in the toolbar${
+            hasShortcuts ? ', and see every shortcut in Help > Keyboard Shortcuts' : ''
+          }.`,
+        ),
     ]),
     footerStart: hasShortcuts ? shortcuts : undefined,
     buttons: [{ label: 'Close', value: null, primary: true }],
@@ -122,7 +125,7 @@ function createTopic({ commands }: App, { title, icon, steps }: Topic): HTMLElem
     buildElement(
       'ol',
       steps.map(([text, command]) => {
-        const key = command && commands.get(command) && commands.shortcutLabel(command);
+        const key = command && !isTouchOnly() && commands.get(command) && commands.shortcutLabel(command);
         return buildElement('li', text, key && [' ', buildElement('kbd', key)]);
       }),
     ),

@@ -2,6 +2,7 @@ import type { App } from '../app';
 import { keepsFilesInBrowser } from '../storage-place';
 import { buildElement } from '../ui/element';
 import { createAppIcon, createIcon } from '../ui/icons';
+import { isTouchOnly } from '../ui/touch-only';
 import type { ButtonEntry } from './command-buttons';
 import './empty-stage.css';
 
@@ -22,7 +23,7 @@ export function createEmptyStage(app: App): HTMLElement {
     buildElement(
       'p',
       `Open audio from ${inBrowser ? '' : 'your Ombrix files or '}this device, record something new, or start a ` +
-        `multitrack session.${canDropFiles() ? ' You can also drop audio files anywhere in the window.' : ''}`,
+        `multitrack session.${isTouchOnly() ? '' : ' You can also drop audio files anywhere in the window.'}`,
     ),
     buildElement(
       'p',
@@ -41,9 +42,4 @@ export function createEmptyStage(app: App): HTMLElement {
       ),
     ),
   ]);
-}
-
-/** Whether files can be dragged into the window, which needs a mouse or a pen. */
-function canDropFiles(): boolean {
-  return matchMedia('(any-pointer: fine)').matches;
 }
