@@ -157,10 +157,9 @@ export class MediaPool extends Map<string, PoolSource> {
    * edit of that file would replace the newer audio.
    */
   unlinkFromFile(id: string, version: number): void {
-    const { stored, channels, render } = this.get(id)!;
+    const { stored, channels } = this.get(id)!;
     const path = stored?.path ?? null;
-    const unlinked = { docId: null, path, render: render && channels };
-    this.#updateSource(id, { ...unlinked, stored: { ...stored, version, channels } });
+    this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels } });
   }
 
   /** Marks the audio of a source as saved, but in a download and not in the media folder. */

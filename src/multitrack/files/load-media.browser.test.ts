@@ -6,6 +6,7 @@ import { registerFiles } from '../../files/registration';
 import { installLocalSdk } from '../../host/local-sdk';
 import type { SessionDocument } from '../../session/document';
 import { insertDocs } from '../../session-work/media/insert';
+import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { showSession } from '../test-session';
 import { saveSession } from './save';
@@ -118,6 +119,21 @@ test('unlinks a source from its original file after another tab has stored its m
   one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
   await session.whenSettled();
   expect([levels(session).slice(-2), session.dirty]).toEqual([[0.5, 0.5], false]);
+});
+
+test('keeps the edits of a stretch that another tab has stored when its original changes', async () => {
+  const { app, session, one } = await storeSession();
+  const [{ id }] = session.state.clips;
+  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+  await saveSession(app, session);
+  const { path } = session.pool.get(session.state.clips[0].sourceId)!.stored!;
+  const { fs } = globalThis.ombrix!;
+  await fs.write(path!, await fs.read(`${folder}/Song_Media/0.5.wav`));
+  await notifyStored(app, path!);
+  await session.whenSettled();
+  one.apply('Edit', { ...one.state, channels: [createChannel(4800, () => 0.75)] });
+  await session.whenSettled();
+  expect(levels(session).slice(-3)).toEqual([0.75, 0.5, 0.5]);
 });
 
 test('keeps unsaved edits when another tab stores the file', async () => {
