@@ -1,14 +1,18 @@
 import { pluralize } from '../core/pluralize';
 import { confirmDialog } from '../core/ui/dialog';
 import type { SessionDocument } from '../session/document';
-import { originalSourceId, type PoolSource } from '../session/pool';
+import { isMissingEdit, originalSourceId, type PoolSource } from '../session/pool';
 import type { Clip } from '../session/records';
 
-/** Returns the missing original sources of the selected clips or, without a selection, of all clips. */
+/**
+ * Returns the missing sources of the selected clips or, without a selection, of all clips. Leaves out renders that can
+ * be repeated as soon as their original is found.
+ */
 export function missingSources(session: SessionDocument): PoolSource[] {
   const { pool, state, clipSelection } = session;
   const clips = clipSelection.length > 0 ? clipSelection : state.clips;
-  const ids = new Set(clips.map(originalSourceId));
+  const editedRenders = clips.map(({ sourceId }) => sourceId).filter((id) => isMissingEdit(pool.get(id)));
+  const ids = new Set([...clips.map(originalSourceId), ...editedRenders]);
   return [...ids].flatMap((id) => {
     const source = pool.get(id);
     return source && (source.offline || source.channels.length === 0) ? [source] : [];

@@ -197,6 +197,11 @@ export function isEditedRender({ channels, render }: PoolSource): boolean {
   return channels.length !== render.length || channels.some((channel, c) => channel !== render[c]);
 }
 
+/** Whether the file of an edited render could not be found. Another render would replace the edits. */
+export function isMissingEdit(source: PoolSource | undefined): boolean {
+  return source?.offline === true && isEditedRender(source);
+}
+
 /** Whether the session needs saving because of the audio of a source. */
 export function isUnsaved(source: PoolSource): boolean {
   return source.stored?.channels !== undefined && !isStored(source);

@@ -9,7 +9,6 @@ import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
-import { findClip } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import { remixClip } from '../../session/remix/edits';
 import { copySessionClips, pasteIntoSession } from '../../session-work/media/clipboard';
@@ -18,6 +17,7 @@ import { openSource } from '../../session-work/media/media-files';
 import { clipRemixer } from '../../session-work/music/remixer';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
+import { missingSources } from '../missing-sources';
 import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
 import { saveSession, saveSessionAs } from './save';
@@ -54,6 +54,27 @@ async function open() {
 /** The first sample of the source of each clip. */
 const levels = ({ state, pool }: SessionDocument) =>
   state.clips.map(({ sourceId }) => pool.get(sourceId)!.channels[0]?.toArray(0, 1)[0].toFixed(2));
+
+function editSource(app: App, session: SessionDocument, id: string, level: number): AudioDocument {
+  const file = openSource(app, session, session.pool.get(id)!);
+  file.apply('Edit', { ...file.state, channels: [createChannel(file.length, () => level)] });
+  return file;
+}
+
+function stretchFirstClip(app: App, session: SessionDocument): void {
+  const [{ id }] = session.state.clips;
+  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+}
+
+/** Shortens the first clip to the second half of its music. */
+function remixFirstClip(app: App, session: SessionDocument): void {
+  const [{ id, sourceId }] = session.state.clips;
+  const remixer = clipRemixer(app, session);
+  const plan = { segments: [[2400, 4800]] as const, bpm: 120 };
+  const source = remixer.derived(sourceId, plan.segments, 10);
+  const remix = (clip: Clip) => remixClip(clip, { ...remixer.settingsFor(clip), xfade: 10 }, plan, source);
+  session.apply('Remix', replaceClips(session.state, [id], remix));
+}
 
 test('keeps the audio of each clip across saves, deletion and undo', async () => {
   const { app, session, insert, reopen } = await open();
@@ -394,8 +415,7 @@ test('waits for the render of a clip that was stretched while the path was chose
   await insert(0.25);
   const { findSavePlace } = globalThis.ombrix!.ui;
   vi.spyOn(globalThis.ombrix!.ui, 'findSavePlace').mockImplementation((name) => {
-    const [{ id }] = session.state.clips;
-    clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+    stretchFirstClip(app, session);
     return findSavePlace!(name);
   });
   await saveSession(app, session);
@@ -409,8 +429,7 @@ test('renders a stretched clip again if its original was edited while the sessio
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
-  const [{ id }] = session.state.clips;
-  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+  stretchFirstClip(app, session);
   await saveSession(app, session);
   for (const document of app.documents) await app.closeDocument(document, { force: true });
 
@@ -443,24 +462,46 @@ test.each([
   const { app, session, insert, reopen } = await open();
   session.rename('Song.qvsx');
   await insert(0.25);
-  const [{ id }] = session.state.clips;
-  clipStretcher(app, session).apply('Stretch Clip', [id], { mode: 'realtime', ratio: 1.5 });
+  stretchFirstClip(app, session);
   await saveSession(app, session);
-  const edit = (opened: SessionDocument, source: string, level: number) => {
-    const file = openSource(app, opened, opened.pool.get(source)!);
-    file.apply('Edit', { ...file.state, channels: [createChannel(file.length, () => level)] });
-    return file;
-  };
   let opened = await reopen('Song.qvsx');
-  const saved = await save(app, opened, edit(opened, opened.state.clips[0].sourceId, 0.3));
+  const saved = await save(app, opened, editSource(app, opened, opened.state.clips[0].sourceId, 0.3));
   opened = await reopen('Song.qvsx');
   if (saved instanceof Blob) {
     await app.closeDocument(opened, { force: true });
     [opened] = (await app.files!.openItems([new File([saved], 'Song.zip')])) as SessionDocument[];
   }
-  edit(opened, opened.state.clips[0].stretch!.sourceId, 0.6);
+  editSource(app, opened, opened.state.clips[0].stretch!.sourceId, 0.6);
   await opened.whenSettled();
   expect(levels(opened)).toEqual(['0.30']);
+});
+
+test.each([
+  ['stretch', stretchFirstClip],
+  ['remix', remixFirstClip],
+])('reports an edited %s whose file is missing, and never renders it again', async (_, derive) => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  derive(app, session);
+  await session.whenSettled();
+  const [{ sourceId }] = session.state.clips;
+  editSource(app, session, sourceId, 0.3);
+  await saveSession(app, session);
+  const { name, stored } = session.pool.get(sourceId)!;
+  const { fs } = globalThis.ombrix!;
+  const file = await fs.read(stored!.path!);
+  await fs.discard!(stored!.path!);
+  const notify = vi.spyOn(app, 'notify');
+  const opened = await reopen('Song.qvsx');
+  expect(notify.mock.lastCall![0]).toContain(`1 media file could not be found: ${name}.`);
+  expect(missingSources(opened).map(({ id }) => id)).toEqual([sourceId]);
+  editSource(app, opened, [...opened.pool.keys()][0], 0.6);
+  await opened.whenSettled();
+  expect(levels(opened)).toEqual([undefined]);
+  await saveSession(app, opened);
+  await fs.write(stored!.path!, file);
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.30']);
 });
 
 test('keeps a remix whose music was cut, even after its session was reopened', async () => {
@@ -468,13 +509,8 @@ test('keeps a remix whose music was cut, even after its session was reopened', a
   session.rename('Song.qvsx');
   const song = createChannel(4800, (i) => i / 4800);
   const music = openAudio(app, [song], { name: 'Music.wav' });
-  const [id] = await insertDocs(app, session, [music]);
-  const remixer = clipRemixer(app, session);
-  const { sourceId } = findClip(session.state, id)!;
-  const plan = { segments: [[2400, 4800]] as const, bpm: 120 };
-  const source = remixer.derived(sourceId, plan.segments, 10);
-  const remix = (clip: Clip) => remixClip(clip, { ...remixer.settingsFor(clip), xfade: 10 }, plan, source);
-  session.apply('Remix', replaceClips(session.state, [id], remix));
+  await insertDocs(app, session, [music]);
+  remixFirstClip(app, session);
   await saveSession(app, session);
   music.apply('Cut', { ...music.state, channels: [song.slice(1200, 4800)] });
   await saveDocument(app, music);

@@ -79,12 +79,12 @@ async function readSession(
   for (const entry of sources) {
     const { id, name } = entry;
     const stored = folder ? { path: joinPath(folder, entry.file) } : undefined;
-    const source = loaded.get(id);
-    if (source) session.addSource(edited.has(id) ? { ...source, render: null } : source);
-    else session.addSource({ id, name, channels: [], offline: true, missing: entry, stored });
+    const source = loaded.get(id) ?? { id, name, channels: [], offline: true, missing: entry, stored };
+    session.addSource(edited.has(id) ? { ...source, render: null } : source);
   }
-  // Renders of other sources are rendered again, so only their original is reported as missing.
-  const names = sources.filter((entry) => missing.has(entry) && !isRendered(entry)).map(({ name }) => name);
+  // Unedited renders are rendered again, so only their original is reported as missing.
+  const isReported = (entry: SourceEntry) => missing.has(entry) && (entry.edited || !isRendered(entry));
+  const names = sources.filter(isReported).map(({ name }) => name);
   const videoFolder = video && isElsewhere?.(video) ? null : folder;
   if (video && !(await loadSessionVideo(session, video, videoFolder, findMedia)))
     names.push(video.name || 'Video');

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { isCancellation, UserError } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
 import { replaceClips } from '../../session/edits/clips';
-import { type DerivedRemix, isEditedRender, type PoolSource } from '../../session/pool';
+import { type DerivedRemix, isEditedRender, isMissingEdit, type PoolSource } from '../../session/pool';
 import { findClip } from '../../session/queries';
 import type { Clip } from '../../session/records';
 import type { MusicAnalysis } from '../../session/remix/analysis';
@@ -197,7 +197,7 @@ export class ClipRemixer {
     const { pool } = this.#session;
     const original = pool.get(from);
     const source = pool.get(key);
-    if (!original || original.channels.length === 0 || original === source) return;
+    if (!original || original.channels.length === 0 || original === source || isMissingEdit(source)) return;
     const derived: DerivedRemix = { from, fromRef: original.channels, remix: true, segments, xfade };
     if (!source) {
       this.derived(from, segments, xfade, key);

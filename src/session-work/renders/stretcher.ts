@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { UserError } from '../../core/command';
 import type { SessionDocument } from '../../session/document';
-import { type DerivedStretch, isEditedRender, type PoolSource } from '../../session/pool';
+import { type DerivedStretch, isEditedRender, isMissingEdit, type PoolSource } from '../../session/pool';
 import type { Clip, ClipStretch } from '../../session/records';
 import { unremixClips } from '../../session/remix/edits';
 import { isRemixed } from '../../session/remix/settings';
@@ -100,7 +100,7 @@ export class ClipStretcher {
     const { pool } = this.#session;
     const original = pool.get(settings.sourceId);
     const source = pool.get(key);
-    if (!original || original.channels.length === 0 || original === source) return;
+    if (!original || original.channels.length === 0 || original === source || isMissingEdit(source)) return;
     const derived = derivationOf(original, settings);
     if (!source) this.derived(original.id, settings, key);
     else if (source.channels.length === 0) {
