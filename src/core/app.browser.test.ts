@@ -113,6 +113,14 @@ test('closing waits for a save under way, and asks only about later edits', asyn
   }
 });
 
+test('closing an unchanged file asks about an edit that is still being computed', async () => {
+  const file = openFile('A');
+  file.addPendingWork(new Promise(() => {}));
+  const closing = app.closeDocument(file);
+  await answer('Cancel');
+  expect([await closing, app.documents]).toEqual([false, [file]]);
+});
+
 test('closing ends a recording into the file first, and a cancelled save keeps the file open', async () => {
   const file = openFile('A');
   const steps: string[] = [];

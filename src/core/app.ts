@@ -297,7 +297,7 @@ export class App extends Emitter<AppEvents> {
   async #close(document: AppDocument, force: boolean): Promise<boolean> {
     if ((await this.endRecordingInto?.(document, { force })) === false) return false;
     if (!force) await Promise.allSettled([document.saving, document.pendingEdit]);
-    while (!force && document.dirty && this.documents.includes(document)) {
+    while (!force && document.hasUnsavedChanges && this.documents.includes(document)) {
       this.activate(document);
       const answer = await askSaveChanges(document.name);
       if (answer === null) return false;
@@ -305,7 +305,7 @@ export class App extends Emitter<AppEvents> {
       // Another file may have finished opening during the question, and have become active.
       this.activate(document);
       const saved = await this.commands.run('file.save');
-      if (!saved && document.dirty) return false;
+      if (!saved && document.hasUnsavedChanges) return false;
     }
     this.#removeDocument(document);
     return true;

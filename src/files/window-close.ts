@@ -10,7 +10,7 @@ export function hookWindowClose(app: App): void {
   if (ombrixEnv() !== 'app') return;
   sdk?.ui.onWindowClose?.(async () => {
     await app.recorder?.stop();
-    const changed = app.documents.filter(({ dirty }) => dirty);
+    const changed = app.documents.filter(({ hasUnsavedChanges }) => hasUnsavedChanges);
     if (!(await closeDocuments(app, changed))) return;
     await app.autosave?.run();
     sdk.exit?.();

@@ -42,6 +42,11 @@ export abstract class PooledDocument<Placement extends EditPlacement> extends Ti
     return super.dirty || this.#hasUnsavedMedia();
   }
 
+  /** Leaves out pending work: renders can be repeated, and linked files have unsaved changes of their own. */
+  override get hasUnsavedChanges(): boolean {
+    return this.dirty;
+  }
+
   /** Adds audio for clips to play, or replaces the source with the same id. Returns the id. */
   addSource({
     id = newId('src'),

@@ -87,6 +87,8 @@ export interface AppDocument extends Emitter<DocumentEvents> {
   source: DocumentSource;
   readonly facts: DocumentFacts;
   readonly dirty: boolean;
+  /** Whether closing the document would lose changes. Includes edits that are still being computed. */
+  readonly hasUnsavedChanges: boolean;
   readonly length: number;
   /** The length of a view of the whole document, which may extend beyond its end. */
   readonly fullViewLength: number;

@@ -137,6 +137,10 @@ export abstract class TimelineDocument<
     return this.state !== this.savedState;
   }
 
+  get hasUnsavedChanges(): boolean {
+    return this.dirty || this.pendingWork.length > 0;
+  }
+
   get hasSelection(): boolean {
     return this.selection.end > this.selection.start;
   }

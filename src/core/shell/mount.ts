@@ -62,7 +62,7 @@ export function mountShell(app: App, container: HTMLElement): void {
   openMenuOnLongPress();
   revertCancelledSliders();
   addEventListener('beforeunload', (event) => {
-    if (app.recording || app.documents.some((document) => document.dirty)) event.preventDefault();
+    if (app.recording || app.documents.some((document) => document.hasUnsavedChanges)) event.preventDefault();
   });
   acceptDroppedFiles(app);
   refresh();
