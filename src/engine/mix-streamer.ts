@@ -52,23 +52,26 @@ export class MixStreamer {
   sendInitialAudio(frame: number): void {
     if (!this.#output.isOpen) return;
     const end = frame + initialSeconds * this.#output.rate;
-    this.#sourceStreamer.send(packGraph(this.graph).tracks, this.#sources, { start: frame, end });
+    this.#sourceStreamer.send(packGraph(this.graph), this.#sources, { start: frame, end });
   }
 
   /** Sends some audio ahead of the playhead, and drops some behind it. Call it regularly. */
   stream(frame: number, { loop, skip }: PlayPath): void {
     if (!this.#output.isOpen) return;
-    const { tracks } = packGraph(this.graph);
+    const graph = packGraph(this.graph);
     const rate = this.graph.rate ?? this.#output.rate;
-    const seconds = Math.min(maxSecondsAhead, Math.max(minSecondsAhead, totalSecondsAhead / tracks.length));
+    const seconds = Math.min(
+      maxSecondsAhead,
+      Math.max(minSecondsAhead, totalSecondsAhead / graph.tracks.length),
+    );
     const ahead = seconds * rate;
     const jumps = [nonEmptyRange(loop)?.start, nonEmptyRange(skip)?.end];
     const windows = [
       { start: frame - secondsBehind * rate, end: frame + ahead },
       ...jumps.filter((to) => to !== undefined).map((to) => ({ start: to, end: to + ahead })),
     ];
-    if (performance.now() - this.#graphChangedAt > fadeMs) this.#sourceStreamer.evict(tracks, windows);
-    this.#sourceStreamer.stream(tracks, this.#sources, windows);
+    if (performance.now() - this.#graphChangedAt > fadeMs) this.#sourceStreamer.evict(graph, windows);
+    this.#sourceStreamer.stream(graph, this.#sources, windows);
   }
 
   /** Returns the arrays of dropped audio to the pool. */

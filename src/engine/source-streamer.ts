@@ -1,5 +1,5 @@
 import type { FrameRange } from '../core/frame-range';
-import type { PackedTrack } from './mix/packed-graph';
+import type { PackedGraph } from './mix/packed-graph';
 import {
   buffersOf,
   copyChunk,
@@ -30,18 +30,18 @@ export class SourceStreamer {
     this.#post = post;
   }
 
-  /** Sends all missing chunks that tracks play within a window. */
-  send(tracks: readonly PackedTrack[], sources: SourceMap, { start, end }: FrameRange): void {
-    visitChunks(tracks, start, end, (key, index) => {
+  /** Sends all missing chunks that are played within a window. */
+  send(graph: PackedGraph, sources: SourceMap, { start, end }: FrameRange): void {
+    visitChunks(graph, start, end, (key, index) => {
       if (!this.#sent.get(key)?.has(index)) this.#sendChunk(key, index, sources);
     });
   }
 
-  /** Sends some missing chunks that tracks play within the windows, the most urgent first. */
-  stream(tracks: readonly PackedTrack[], sources: SourceMap, windows: readonly FrameRange[]): void {
+  /** Sends some missing chunks that are played within the windows, the most urgent first. */
+  stream(graph: PackedGraph, sources: SourceMap, windows: readonly FrameRange[]): void {
     const missing = new Map<string, { key: string; index: number; framesUntilNeeded: number }>();
     for (const { start, end } of windows) {
-      visitChunks(tracks, start, end, (key, index, frame) => {
+      visitChunks(graph, start, end, (key, index, frame) => {
         if (this.#sent.get(key)?.has(index)) return;
         const name = `${key}#${index}`;
         const framesUntilNeeded = Math.min(
@@ -55,11 +55,11 @@ export class SourceStreamer {
     for (const { key, index } of inOrder.slice(0, chunksPerCall)) this.#sendChunk(key, index, sources);
   }
 
-  /** Drops some chunks that no track plays within the windows. */
-  evict(tracks: readonly PackedTrack[], windows: readonly FrameRange[]): void {
+  /** Drops some chunks that are not played within the windows. */
+  evict(graph: PackedGraph, windows: readonly FrameRange[]): void {
     const needed = new Map([...this.#sent.keys()].map((key) => [key, new Set<number>()]));
     for (const { start, end } of windows) {
-      visitChunks(tracks, start, end, (key, index) => needed.get(key)?.add(index));
+      visitChunks(graph, start, end, (key, index) => needed.get(key)?.add(index));
     }
     let left = chunksPerCall;
     for (const [key, sent] of this.#sent) {

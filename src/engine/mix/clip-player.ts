@@ -3,8 +3,7 @@ import { type ClipContext, ClipMixer } from './clip-mixer';
 import { emptyTable } from './clip-table';
 import { Crossfade } from './crossfade';
 import { cosineCurve, fadeCurve } from './fade';
-import { type ClipGroup, nextClipFrame, preRollOfChain } from './packed-graph';
-import { PreRoll } from './pre-roll';
+import type { ClipGroup } from './packed-graph';
 import { addSignal } from './signal';
 import { makeBuffers } from './sum';
 import type { MixEffects } from './surround-effects';
@@ -104,18 +103,6 @@ export class ClipPlayer {
     this.effects?.restart();
     this.#tailLeft = 0;
     this.#mutedFrames = Number.NEGATIVE_INFINITY;
-  }
-
-  /** Creates the pre-roll that its effects need for playback from a frame. Null: none. */
-  makePreRoll(from: number): PreRoll | null {
-    const { group, effects } = this;
-    const length = preRollOfChain(group.fx);
-    const start = length > 0 ? nextClipFrame(group, from) : Number.POSITIVE_INFINITY;
-    // A clip that was cut may have a pre-roll of its own.
-    const hasPreRoll = start === group.start && group.audibleStart - start >= length;
-    if (!effects || hasPreRoll || start === Number.POSITIVE_INFINITY) return null;
-    const input = { group, start, effects: null };
-    return new PreRoll(effects, [input], { length, channels: this.#channels, context: this.#context });
   }
 
   /** Adds the latest block to a signal. Returns whether there is any sound. */

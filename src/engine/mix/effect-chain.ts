@@ -4,6 +4,7 @@ import type { EffectHost } from './effect-host';
 import { EffectSlot } from './effect-slot';
 import type { ChainHost } from './graph';
 import type { RunningEffect } from './running-effect';
+import { peakOf } from './signal';
 
 /**
  * An effect chain for 2 or 6 channels. Its first effects can have a common dry/wet mix, which the others process.
@@ -48,7 +49,7 @@ export class EffectChain {
     return false;
   }
 
-  /** Whether a pre-roll has begun and is not over. The first audible signal cancels it. */
+  /** Whether a pre-roll has begun and is not over. Silence doesn't interrupt it, but the first sound cancels it. */
   get isInPreRoll(): boolean {
     return this.#isInPreRoll;
   }
@@ -100,7 +101,10 @@ export class EffectChain {
    */
   process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.#slots.length === 0) return;
-    if (this.#isInPreRoll && !preRoll) this.restart();
+    if (this.#isInPreRoll && !preRoll) {
+      if (signal.every((channel) => peakOf(channel, frames, 1, 0) === 0)) return;
+      this.restart();
+    }
     const { signalBuffers } = this.#host;
     if (!preRoll && this.#fastPath && signalBuffers.process(this.#fastPath[0].handle, signal, frames)) {
       for (const effect of this.#fastPath) effect.hasRun = true;

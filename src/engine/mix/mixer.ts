@@ -2,10 +2,10 @@ import type { EffectHost } from './effect-host';
 import { automationFrames, automationOffset } from './fader';
 import { MasterMixer } from './master-mixer';
 import { outputMatrix, sendMatrix } from './mix-matrix';
-import type { PackedGraph, PackedTrack } from './packed-graph';
+import { type PackedGraph, type PackedTrack, preRollOfChain } from './packed-graph';
 import { panExponent } from './pan';
 import { PositionHistory } from './position-history';
-import type { PreRoll } from './pre-roll';
+import { PreRoll } from './pre-roll';
 import { hasSameRouting, type Routing, routeTracks } from './routing';
 import type { Samples } from './signal';
 import type { SourceStore } from './source-store';
@@ -21,7 +21,7 @@ export interface MixerOptions {
   missing?(source: string, sourceFrame: number, frame: number): void;
 }
 
-const noTracks: readonly PackedTrack[] = [];
+const emptyGraph: PackedGraph = { tracks: [], master: {} };
 
 /**
  * Mixes a graph, for playback and offline rendering alike, without allocations while it does. The graph can be replaced
@@ -34,8 +34,8 @@ export class Mixer {
   framesAhead = 0;
   readonly #context: MixContext & { panLaw: number };
   readonly #metered: boolean;
-  #graphTracks = noTracks;
-  #routing: Routing = routeTracks(noTracks);
+  #graph = emptyGraph;
+  #routing: Routing = routeTracks(emptyGraph.tracks);
   #tracks = new Map<string, TrackMixer>();
   /** In the order of mixing. Includes removed tracks until they have faded out. */
   #order: readonly TrackMixer[] = [];
@@ -70,10 +70,11 @@ export class Mixer {
   }
 
   /** Replaces the graph, with ramps of `rampFrames`. 0: at once. */
-  set({ tracks, master, surround = false, panLaw }: PackedGraph, rampFrames = 0): void {
+  set(graph: PackedGraph, rampFrames = 0): void {
+    const { tracks, master, surround = false, panLaw } = graph;
     if (surround !== (this.channels === 6)) this.#reset(surround ? 6 : 2);
     const law = panExponent(panLaw);
-    const isRerouted = law !== this.#context.panLaw || !hasSameRouting(tracks, this.#graphTracks);
+    const isRerouted = law !== this.#context.panLaw || !hasSameRouting(tracks, this.#graph.tracks);
     this.#context.panLaw = law;
     this.#rampFrames = rampFrames;
     const removed = isRerouted ? this.#updateTracks(tracks) : [];
@@ -92,7 +93,7 @@ export class Mixer {
       mixer.connect(this.#destinationsOf(track, mixer.channels), rampFrames, mixer.isDisconnected ? wait : 0);
     }
     this.#master.set(master, rampFrames);
-    this.#graphTracks = tracks;
+    this.#graph = graph;
     this.#continueChanges();
   }
 
@@ -113,7 +114,12 @@ export class Mixer {
    * `advancePreRolls` has to be called first. The later ones follow during playback.
    */
   preparePreRolls(from: number): number {
-    this.#preRolls = this.#order.flatMap((track) => track.makePreRolls(from));
+    const { store, effects } = this.#context;
+    const { master } = this.#graph;
+    const chains = this.#order.flatMap((track) => track.chainsWithPreRoll(from, this.#graph));
+    if (this.#master.effects && preRollOfChain(master.fx) > 0)
+      chains.push({ effects: this.#master.effects, fx: master.fx!, input: { ...this.#graph, master: {} } });
+    this.#preRolls = chains.map((chain) => new PreRoll(chain, from, () => new Mixer(store, { effects })));
     return this.#preRolls.reduce((frames, { start }) => Math.max(frames, from - start), 0);
   }
 
@@ -172,7 +178,7 @@ export class Mixer {
     this.framesAhead = 0;
     this.#tracks.clear();
     this.#order = [];
-    this.#graphTracks = noTracks;
+    this.#graph = emptyGraph;
   }
 
   /** Creates or reuses a mixer for each track, in the order of the routing. Returns those that were removed. */

@@ -85,9 +85,16 @@ export function preRollDistance(length: number): number {
   return length > 0 ? length + preRollPause + automationFrames : 0;
 }
 
-/** The number of frames by which the pre-rolls of a track and its clips read audio ahead of playback. */
-export const preRollLookahead = memoize(({ fx, clips }: PackedTrack) =>
-  preRollDistance(clips.reduce((max, group) => Math.max(max, preRollOfChain(group.fx)), preRollOfChain(fx))),
+/** Returns the number of frames by which pre-rolls read the audio of each track ahead of playback. */
+export function preRollLookahead({ tracks, master }: PackedGraph): (track: PackedTrack) => number {
+  const buses = tracks.filter(({ bus }) => bus);
+  const shared = Math.max(...[master, ...buses].map(({ fx }) => preRollOfChain(fx)));
+  return (track) => preRollDistance(Math.max(shared, preRollOfTrack(track)));
+}
+
+/** The longest pre-roll that the effects of a track and its clips need, in frames. */
+const preRollOfTrack = memoize(({ fx, clips }: PackedTrack) =>
+  clips.reduce((longest, group) => Math.max(longest, preRollOfChain(group.fx)), preRollOfChain(fx)),
 );
 
 const packTrack = memoize(

@@ -1,66 +1,75 @@
-import { type ClipContext, ClipMixer } from './clip-mixer';
+import type { ChainEntry } from './chain';
 import { automationFrames } from './fader';
-import { type ClipGroup, preRollDistance, preRollPause } from './packed-graph';
-import { addSignal } from './signal';
+import {
+  type ClipGroup,
+  effectsOf,
+  nextClipFrame,
+  type PackedGraph,
+  type PackedTrack,
+  preRollDistance,
+  preRollOfChain,
+  preRollPause,
+} from './packed-graph';
+import type { Samples } from './signal';
 import { makeBuffers } from './sum';
 import type { MixEffects } from './surround-effects';
 
-/** Scratch buffers for the input of a chain and for one group of clips, by number of channels. */
-const scratchBuffers = new Map(
-  [2, 6].map((channels) => [channels, [makeBuffers(channels), makeBuffers(channels)]]),
-);
-
-/** Clips that a chain is going to process. */
-export interface PreRollInput {
-  readonly group: ClipGroup;
-  /** The frame of the timeline at which the chain gets them. */
-  readonly start: number;
-  /** Temporary instances of their own effects. Null: none. */
-  readonly effects: MixEffects | null;
+/** An effect chain, the settings of its effects, and the mix that it processes. */
+export interface ChainInMix {
+  readonly effects: MixEffects;
+  readonly fx: readonly ChainEntry[];
+  readonly input: PackedGraph;
 }
 
-interface PreRollOptions {
-  /** The length of the audio, in frames. */
-  readonly length: number;
-  readonly channels: number;
-  readonly context: ClipContext;
+/** The part of the mixer that a pre-roll uses. */
+interface InputMixer {
+  set(graph: PackedGraph): void;
+  render(from: number, frames: number, outputs: readonly Samples[]): void;
 }
+
+/** Scratch buffers by number of channels. */
+const scratchBuffers = new Map([2, 6].map((channels) => [channels, makeBuffers(channels)]));
 
 /**
  * The pre-roll of an effect chain. Effects that estimate the noise floor need one, or they leave loud noise in the first
- * second. The chain processes the beginning of its clips before that is audible, and then silence, in which the estimate
+ * second. The chain processes the beginning of its input before that is audible, and then silence, in which the estimate
  * persists. Its other effects are reset.
  */
 export class PreRoll {
-  /** The frame of the timeline at which it has to begin. */
+  /** The frame of the timeline at which it has to begin. Infinity: the chain has no input. */
   readonly start: number;
   readonly #effects: MixEffects;
-  readonly #inputs: readonly (PreRollInput & { readonly mixer: ClipMixer })[];
-  readonly #scratch: readonly (readonly Float64Array[])[];
+  readonly #input: PackedGraph;
+  readonly #makeMixer: () => InputMixer;
+  #mixer: InputMixer | null = null;
+  readonly #signal: readonly Float64Array[];
+  /** The length without the pause. */
+  readonly #length: number;
   /** The audio, in frames of the timeline. If it is shorter than the pre-roll, it is repeated. */
   readonly #audioStart: number;
   readonly #audioLength: number;
-  readonly #length: number;
   /** The number of frames that were processed. */
   #done = 0;
 
-  constructor(
-    effects: MixEffects,
-    inputs: readonly PreRollInput[],
-    { length, channels, context }: PreRollOptions,
-  ) {
-    const silentContext = { ...context, missing: undefined };
-    this.start = Math.min(...inputs.map(({ start }) => start)) - preRollDistance(length);
+  /** For playback from frame `from`. */
+  constructor({ effects, fx, input }: ChainInMix, from: number, makeMixer: () => InputMixer) {
+    const length = preRollOfChain(fx);
+    const groups = input.tracks.flatMap(({ clips }) => clips);
+    const audibleStart = (group: ClipGroup) => Math.max(nextClipFrame(group, from), group.audibleStart);
+    const audioStart = Math.min(...groups.map(audibleStart));
+    const isNeeded = (group: ClipGroup) => audibleStart(group) < audioStart + length;
+    const tracks = input.tracks.map((track) => ({ ...track, clips: track.clips.filter(isNeeded) }));
+    const clipsEnd = Math.max(...groups.map(({ end }) => end));
+    this.start = Math.min(...groups.map((group) => nextClipFrame(group, from))) - preRollDistance(length);
     this.#effects = effects;
-    this.#inputs = inputs.map((input) => ({
-      ...input,
-      mixer: new ClipMixer(input.group.clips, channels, silentContext),
-    }));
-    this.#scratch = scratchBuffers.get(channels)!;
-    this.#audioStart = Math.min(...inputs.map(({ group, start }) => Math.max(start, group.audibleStart)));
-    const end = Math.max(...inputs.map(({ group }) => group.end));
-    this.#audioLength = Math.min(length, Math.ceil(end) - this.#audioStart);
+    this.#input = { ...input, tracks };
+    this.#makeMixer = makeMixer;
+    this.#signal = scratchBuffers.get(input.surround ? 6 : 2)!;
     this.#length = length;
+    this.#audioStart = audioStart;
+    this.#audioLength = Math.min(length, Math.ceil(clipsEnd) - audioStart);
+    // Effects take too long to start during playback.
+    if (effectsOf(this.#input).length > 0) this.#startMixer();
   }
 
   /** Processes a piece if one is due at a frame of the timeline. Returns whether the pre-roll is over. */
@@ -69,11 +78,10 @@ export class PreRoll {
     if (this.#done === 0) this.#effects.beginPreRoll();
     // After a jump or an edit, the clips may have begun already.
     if (!this.#effects.isInPreRoll) return true;
-    const [signal] = this.#scratch;
-    for (const channel of signal) channel.fill(0);
-    if (this.#done < this.#length) this.#addClips(this.#audioStart + (this.#done % this.#audioLength));
-    this.#effects.process(signal, automationFrames, true);
     const hadAudio = this.#done < this.#length;
+    if (hadAudio) this.#readInput(this.#audioStart + (this.#done % this.#audioLength));
+    else for (const channel of this.#signal) channel.fill(0);
+    this.#effects.process(this.#signal, automationFrames, true);
     this.#done += automationFrames;
     if (hadAudio && this.#done >= this.#length) this.#effects.pausePreRoll();
     if (this.#done < this.#length + preRollPause) return false;
@@ -82,17 +90,42 @@ export class PreRoll {
   }
 
   free(): void {
-    for (const { effects } of this.#inputs) effects?.free();
+    this.#mixer?.set({ tracks: [], master: {} });
   }
 
-  #addClips(frame: number): void {
-    const [signal, clips] = this.#scratch;
-    for (const { group, mixer, effects } of this.#inputs) {
-      if (frame < group.audibleStart) continue;
-      for (const channel of clips) channel.fill(0);
-      mixer.add(clips, 0, frame, automationFrames);
-      effects?.process(clips, automationFrames);
-      for (let c = 0; c < clips.length; c++) addSignal(signal[c], clips[c], automationFrames, 1, 0);
-    }
+  #readInput(frame: number): void {
+    const mixer = this.#mixer ?? this.#startMixer();
+    mixer.render(frame, automationFrames, this.#signal);
   }
+
+  #startMixer(): InputMixer {
+    this.#mixer = this.#makeMixer();
+    this.#mixer.set(this.#input);
+    return this.#mixer;
+  }
+}
+
+/** The input of the effects of a clip. */
+export function inputOfClip(group: ClipGroup, surround: boolean): PackedGraph {
+  const clips = [{ ...group, id: null, fx: undefined }];
+  return { tracks: [{ id: 'input', gain: 1, pan: 0, six: surround, clips }], master: {}, surround };
+}
+
+/** The input of the effects of a track: its clips, or for a bus, the tracks whose output it mixes. */
+export function inputOfTrack(track: PackedTrack, surround: boolean, graph: PackedGraph): PackedGraph {
+  if (track.bus) return { ...graph, tracks: tracksInto(track.id, graph.tracks), master: {}, surround };
+  const { id, clips, mono, invert } = track;
+  return { tracks: [{ id, gain: 1, pan: 0, six: surround, mono, invert, clips }], master: {}, surround };
+}
+
+/** The tracks whose output reaches a bus, also through others. They feed the master in its place. */
+function tracksInto(bus: string, tracks: readonly PackedTrack[]): PackedTrack[] {
+  // A breadth-first search: the loop also visits what it adds.
+  const feeding = new Set([bus]);
+  for (const target of feeding) {
+    for (const { id, output } of tracks) if (output === target) feeding.add(id);
+  }
+  return tracks
+    .filter(({ id }) => id !== bus && feeding.has(id))
+    .map((track) => (track.output === bus ? { ...track, output: undefined } : track));
 }

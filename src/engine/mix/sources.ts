@@ -1,6 +1,6 @@
 import { memoize } from '../../core/memoize';
 import { ClipReader } from './clip-table';
-import { type PackedTrack, preRollLookahead } from './packed-graph';
+import { type PackedGraph, preRollLookahead } from './packed-graph';
 
 /** One channel of source audio, as the engine reads it. */
 export interface SourceChannel {
@@ -67,13 +67,14 @@ function makeArrays(count: number, length: number): SourceChunk['channels'] {
  * need of it. Some are visited more than once.
  */
 export function visitChunks(
-  tracks: readonly PackedTrack[],
+  graph: PackedGraph,
   from: number,
   to: number,
   visit: (key: string, index: number, frame: number) => void,
 ): void {
-  for (const track of tracks) {
-    const until = to + preRollLookahead(track);
+  const lookahead = preRollLookahead(graph);
+  for (const track of graph.tracks) {
+    const until = to + lookahead(track);
     for (const { clips: table } of track.clips) {
       const clip = new ClipReader(table);
       for (let row = clip.rowFrom(until) - 1; row >= 0; row--) {

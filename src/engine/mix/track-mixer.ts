@@ -8,9 +8,9 @@ import { findSuccessors } from './find-successors';
 import { LinearRamp } from './linear-ramp';
 import { Meter } from './meter';
 import type { MixMatrix } from './mix-matrix';
-import { nextClipFrame, type PackedTrack, preRollOfChain } from './packed-graph';
+import { type PackedGraph, type PackedTrack, preRollOfChain } from './packed-graph';
 import type { PositionHistory } from './position-history';
-import { PreRoll, type PreRollInput } from './pre-roll';
+import { type ChainInMix, inputOfClip, inputOfTrack } from './pre-roll';
 import { applyGain, narrowStereo } from './signal';
 import { makeBuffers, Sum } from './sum';
 import { type MixEffects, makeMixEffects, SurroundEffects } from './surround-effects';
@@ -140,24 +140,24 @@ export class TrackMixer {
     this.continueChanges();
   }
 
-  /** Creates the pre-rolls that its effects and those of its clips need for playback from a frame. */
-  makePreRolls(from: number): PreRoll[] {
-    const preRolls = this.#players.flatMap((player) => player.makePreRoll(from) ?? []);
-    const length = preRollOfChain(this.track?.fx);
-    if (!this.#effects || length === 0) return preRolls;
-    const starts = this.#players.map(({ group }) => nextClipFrame(group, from));
-    const end = Math.min(...starts) + length;
-    const inputs = this.#players.flatMap(({ group }, i): PreRollInput[] => {
-      if (!(starts[i] < end)) return [];
-      const effects = group.fx ? this.#makeClipEffects() : null;
-      effects?.set(group);
-      return [{ group, start: starts[i], effects }];
-    });
-    if (inputs.length > 0)
-      preRolls.push(
-        new PreRoll(this.#effects, inputs, { length, channels: this.channels, context: this.#context }),
-      );
-    return preRolls;
+  /** Its effect chain and those of its clips, as far as they need a pre-roll for playback from a frame. */
+  chainsWithPreRoll(from: number, graph: PackedGraph): ChainInMix[] {
+    const surround = this.channels === 6;
+    const chains: ChainInMix[] = [];
+    for (const { group, effects } of this.#players) {
+      const length = preRollOfChain(group.fx);
+      // A clip that was cut may have a pre-roll of its own.
+      const hasPreRoll = group.start >= from && group.audibleStart - group.start >= length;
+      if (effects && length > 0 && !hasPreRoll)
+        chains.push({ effects, fx: group.fx!, input: inputOfClip(group, surround) });
+    }
+    if (this.#effects && this.track && preRollOfChain(this.track.fx) > 0)
+      chains.push({
+        effects: this.#effects,
+        fx: this.track.fx!,
+        input: inputOfTrack(this.track, surround, graph),
+      });
+    return chains;
   }
 
   /** Continues pending changes. Returns whether more remain. */
@@ -215,8 +215,7 @@ export class TrackMixer {
     if (!this.#polarity.isConstantAt(1)) {
       for (const channel of signal) applyGain(channel, frames, this.#polarity.level, this.#polarity.step);
     }
-    // The silence before the first clip would interrupt a pre-roll.
-    if (this.#effects && !this.#effects.empty && (hasSound || !this.#effects.isInPreRoll)) {
+    if (this.#effects && !this.#effects.empty) {
       this.#effects.process(signal, frames);
       hasSound = true;
     }

@@ -27,10 +27,12 @@ const denoise: ChainEntry = {
 const neutral: ChainEntry = { ...denoise, params: [0, 0, 0, 0] };
 const echo: ChainEntry = { key: 'echo', kind: 60, params: [50, 50, 0, 50, 50, 0], enabled: true, tail: 9600 };
 
-/** A clip whose effects are its own or those of its track. */
+/** A clip with effects in one of the places that can have some. */
 function oneClip(place: string, fx: ChainEntry[], fields: Partial<MixClip>): MixGraph {
   const clip = makeClip({ ...fields, ...(place === 'clip' && { fx, fxTail: 9600 }) });
-  return { rate, tracks: [makeTrack({ clips: [clip], fx: place === 'track' ? fx : [] })] };
+  const track = makeTrack({ clips: [clip], output: 'bus', fx: place === 'track' ? fx : [] });
+  const bus = makeTrack({ id: 'bus', bus: true, fx: place === 'bus' ? fx : [] });
+  return { rate, tracks: [track, bus], master: { fx: place === 'master' ? fx : [] } };
 }
 
 /** Plays the beginning of a graph, without the silence before it. */
@@ -61,7 +63,13 @@ async function render(graph: MixGraph, samples: Float32Array): Promise<Float32Ar
 const peakOf = (samples: Float32Array) =>
   samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0);
 
-describe.each(['clip', 'track'])('with effects of a %s', (place) => {
+let last = 1;
+const noise = Float32Array.from({ length: 300_000 }, () => {
+  last = (last * 48_271) % 2_147_483_647;
+  return (0.4 * last) / 2_147_483_647 - 0.2;
+});
+
+describe.each(['clip', 'track', 'bus', 'master'])('with effects of a %s', (place) => {
   test.each([
     ['with playback', { start: 0, from: 0 }],
     ['before playback', { start: 0, from: 50_000 }],
@@ -69,13 +77,14 @@ describe.each(['clip', 'track'])('with effects of a %s', (place) => {
     ['later', { start: 130_000, from: 0 }],
     ['later, with a pre-roll of its own', { start: 130_000, offset: 30_000, preRoll: 30_000, from: 0 }],
   ])('there is no loud noise at the beginning of a clip that starts %s', (_, { from, ...fields }) => {
-    let last = 1;
-    const noise = Float32Array.from({ length: 300_000 }, () => {
-      last = (last * 48_271) % 2_147_483_647;
-      return (0.4 * last) / 2_147_483_647 - 0.2;
-    });
     const output = play(oneClip(place, [highPass, denoise], { length: 200_000, ...fields }), from, noise);
     expect(output.length).toBeGreaterThan(50_000);
+    expect(peakOf(output)).toBeLessThan(0.04);
+  });
+
+  test('there is no loud noise at the beginning of a mixdown', async () => {
+    const output = await render(oneClip(place, [highPass, denoise], { length: 200_000 }), noise);
+    expect(peakOf(output)).toBeGreaterThan(0.0001);
     expect(peakOf(output)).toBeLessThan(0.04);
   });
 

@@ -29,7 +29,7 @@ export class RenderJob {
   constructor(request: RenderProtocol['request'], page: ThreadJob<RenderProtocol>) {
     this.#request = request;
     this.#page = page;
-    this.#prefetcher = new SourcePrefetcher(request.graph.tracks, page);
+    this.#prefetcher = new SourcePrefetcher(request.graph, page);
   }
 
   async run(): Promise<Float32Array<ArrayBuffer>[]> {

@@ -1,4 +1,4 @@
-import type { PackedTrack } from '../mix/packed-graph';
+import type { PackedGraph } from '../mix/packed-graph';
 import { SourceStore } from '../mix/source-store';
 import { type SourceChunk, sourceChunkFrames, visitChunks } from '../mix/sources';
 import type { RenderProtocol } from './render-messages';
@@ -22,7 +22,7 @@ const maxPooledChunks = 64;
 /** Prefetches source audio for an offline render. */
 export class SourcePrefetcher {
   readonly store = new SourceStore();
-  readonly #tracks: readonly PackedTrack[];
+  readonly #graph: PackedGraph;
   readonly #page: ThreadJob<RenderProtocol>;
   /** The requested chunks, least recently used first. */
   readonly #cached = new Map<string, Chunk>();
@@ -36,8 +36,8 @@ export class SourcePrefetcher {
   #prefetchFrames = sourceChunkFrames;
   #prefetchedChunks = 0;
 
-  constructor(tracks: readonly PackedTrack[], page: ThreadJob<RenderProtocol>) {
-    this.#tracks = tracks;
+  constructor(graph: PackedGraph, page: ThreadJob<RenderProtocol>) {
+    this.#graph = graph;
     this.#page = page;
   }
 
@@ -74,7 +74,7 @@ export class SourcePrefetcher {
   #request(from: number, to: number): Set<string> {
     const names = new Set<string>();
     const missing = new Map<string, Chunk>();
-    visitChunks(this.#tracks, from, to, (key, index) => {
+    visitChunks(this.#graph, from, to, (key, index) => {
       const name = `${key}#${index}`;
       names.add(name);
       if (!this.#cached.delete(name)) missing.set(name, { key, index });

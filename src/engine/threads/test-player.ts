@@ -20,7 +20,7 @@ export class TestPlayer {
 
   /** Sends a graph as the engine does, with the audio that it plays. */
   set(graph: MixGraph, sources: SourceMap = new Map()): void {
-    visitChunks(packGraph(graph).tracks, 0, 200_000, (key, index) => {
+    visitChunks(packGraph(graph), 0, 200_000, (key, index) => {
       const source = sources.get(key);
       if (source) this.player.receive({ type: 'chunk', ...copyChunk(key, source, index) });
     });
