@@ -19,6 +19,10 @@ test('parses an empty field as NaN, for which a control keeps its level', () => 
   expect(['l 12,5', 'c', 'r', '-5'].map(parsePan)).toEqual([-12.5, 0, Number.NaN, -5]);
 });
 
+test('pans to the side whose letter stands before or after the number', () => {
+  expect(['L50', '50L', '50 left', 'R 20', '20r'].map(parsePan)).toEqual([-50, -50, -50, 20, 20]);
+});
+
 test.each([
   [-6, 0.3744],
   [-24, 0.2115],

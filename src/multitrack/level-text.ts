@@ -22,12 +22,14 @@ export function formatPan(pan: number): string {
   return rounded === 0 ? 'C' : `${rounded < 0 ? 'L' : 'R'}${Math.abs(rounded)}`;
 }
 
-/** Returns NaN for invalid text. The field then keeps its value. */
+/** Parses "L12", "12 L", "C" or "-12". Returns NaN for invalid text. The field then keeps its value. */
 export function parsePan(text: string): number {
   const typed = text.trim().toUpperCase();
   if (typed === 'C') return 0;
-  const [, side, value] = /^([LR])\s*(\d.*)$/.exec(typed) ?? [];
-  return side ? parseNumber(value) * (side === 'L' ? -1 : 1) : parseNumber(typed);
+  const side = /[LR]/.exec(typed)?.[0];
+  if (!side) return parseNumber(typed);
+  const distance = Math.abs(parseNumber(typed.replace(/[A-Z\s]/g, '')));
+  return side === 'L' ? -distance : distance;
 }
 
 /** Returns NaN for invalid text. The field then keeps its value. */
