@@ -164,6 +164,16 @@ test.describe('on a phone in landscape orientation', () => {
     });
     expect(colors[0]).toEqual(colors[1]);
   });
+
+  test('menus avoid the camera and the home indicator', async ({ page }) => {
+    await page.goto('/');
+    const insets = { left: 47, right: 47, bottom: 21 };
+    await (await page.context().newCDPSession(page)).send('Emulation.setSafeAreaInsetsOverride', { insets });
+    await page.getByRole('button', { name: 'All panels in this group' }).tap();
+    const { x, y, width, height } = (await page.getByRole('menu').boundingBox())!;
+    expect(x + width).toBeLessThanOrEqual(844 - 47);
+    expect(y + height).toBeLessThanOrEqual(390 - 21);
+  });
 });
 
 test.describe('on a tablet', () => {

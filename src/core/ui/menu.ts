@@ -26,7 +26,7 @@ export interface PopupMenuOptions {
   above?: boolean;
 }
 
-/** Smallest distance to the edges of the window, in pixels. */
+/** Smallest distance to the edges of the window's safe area, in pixels. */
 const windowMargin = 4;
 /** Distance between a menu and its anchor, in pixels. */
 const anchorGap = 2;
@@ -155,32 +155,33 @@ export class PopupMenu {
   }
 
   #place({ x = 0, y = 0, above = false, anchor }: PopupMenuOptions): void {
+    const area = menuArea(this.el);
     let top = above ? y - this.el.offsetHeight : y;
-    if (anchor && (top < windowMargin || top + this.el.offsetHeight > window.innerHeight - windowMargin)) {
-      [x, top] = this.#placeAround(anchor, x);
+    if (anchor && (top < area.top || top + this.el.offsetHeight > area.bottom)) {
+      [x, top] = this.#placeAround(anchor, x, area);
     }
     const { offsetWidth: width, offsetHeight: height } = this.el;
-    const lastLeft = window.innerWidth - width - windowMargin;
-    const lastTop = window.innerHeight - height - windowMargin;
+    const lastLeft = area.right - width;
+    const lastTop = area.bottom - height;
     const beside = this.parentMenu ? this.parentMenu.el.offsetLeft + windowMargin - width : lastLeft;
-    this.el.style.left = `${x > lastLeft ? Math.max(windowMargin, beside) : x}px`;
-    this.el.style.top = `${Math.max(windowMargin, Math.min(top, lastTop))}px`;
+    this.el.style.left = `${x > lastLeft ? Math.max(area.left, beside) : x}px`;
+    this.el.style.top = `${Math.max(area.top, Math.min(top, lastTop))}px`;
   }
 
   /**
    * Returns the left and top of a menu that does not fit on the usual side of its anchor. It never covers the anchor,
    * or the click that is to close the menu would choose an item.
    */
-  #placeAround(anchor: HTMLElement, x: number): [left: number, top: number] {
+  #placeAround(anchor: HTMLElement, x: number, area: MenuArea): [left: number, top: number] {
     const { left, right, top, bottom } = anchor.getBoundingClientRect();
     const { offsetWidth: width, offsetHeight: height } = this.el;
-    const roomAbove = top - anchorGap - windowMargin;
-    const roomBelow = window.innerHeight - bottom - anchorGap - windowMargin;
+    const roomAbove = top - anchorGap - area.top;
+    const roomBelow = area.bottom - bottom - anchorGap;
     const room = Math.max(roomAbove, roomBelow);
-    const fitsRight = right + anchorGap + width <= window.innerWidth - windowMargin;
+    const fitsRight = right + anchorGap + width <= area.right;
     const beside = fitsRight ? right + anchorGap : left - anchorGap - width;
     // A menu beside a button of the menu bar would cover the other buttons.
-    if (height > room && beside >= windowMargin && !anchor.closest('[role="menubar"]')) return [beside, top];
+    if (height > room && beside >= area.left && !anchor.closest('[role="menubar"]')) return [beside, top];
     this.el.style.maxHeight = `${room}px`;
     return [x, room === roomBelow ? bottom + anchorGap : top - anchorGap - this.el.offsetHeight];
   }
@@ -327,6 +328,20 @@ export class PopupMenu {
     };
     rows.find(starts)?.focus();
   }
+}
+
+type MenuArea = Record<'left' | 'top' | 'right' | 'bottom', number>;
+
+/** Returns the edges of the area that a menu can cover, inside of the camera and the system bars of phones. */
+function menuArea(menu: HTMLElement): MenuArea {
+  const style = getComputedStyle(menu);
+  const inset = (edge: string) => Number.parseFloat(style.getPropertyValue(`--safe-${edge}`)) + windowMargin;
+  return {
+    left: inset('left'),
+    top: inset('top'),
+    right: window.innerWidth - inset('right'),
+    bottom: window.innerHeight - inset('bottom'),
+  };
 }
 
 function buildRow(item: MenuItem): HTMLElement {
