@@ -316,11 +316,16 @@ test('warns once about metadata that the format does not support', async () => {
   expect(notices).toEqual(['Wave PCM files have no place for Composer, Key.']);
 });
 
-test('offers the edited copy of an imported file as a download once', async () => {
+test('offers the edited copy of an imported file as a download once, as part of its save', async () => {
   for (const name of ['a.wav', 'b.wav']) {
     const document = openDocument({ name, source: { type: 'ombrix', path: `/Imports/1/${name}` } });
-    expect(await saveDocument(app, document)).toBe(true);
-    if (name === 'a.wav') await press('Saved in This Browser', 'Not Now');
+    const saving = saveDocument(app, document);
+    if (name === 'a.wav') {
+      await expect.element(dialog('Saved in This Browser')).toBeVisible();
+      expect(document.saving).toBeDefined();
+      await press('Saved in This Browser', 'Not Now');
+    }
+    expect(await saving).toBe(true);
   }
   expect(dialog('Saved in This Browser').elements()).toEqual([]);
 });

@@ -99,7 +99,10 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   warnOfUnsupportedFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
-    explainImportedFile(app, path, name).catch((error) => app.notify(failureText(error), { error: true }));
+    // Awaited, since Save All and Close All continue with the next file, which may open a dialog as well.
+    await explainImportedFile(app, path, name).catch((error) =>
+      app.notify(failureText(error), { error: true }),
+    );
   }
   return true;
 }
