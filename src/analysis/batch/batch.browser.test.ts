@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { cancellation } from '../../core/command';
+import { createMarker } from '../../core/documents/markers';
 import * as download from '../../files/download';
 import { writeWav } from '../../files/formats/wav-file';
 import { readWav } from '../../files/formats/wav-reader';
@@ -84,12 +85,20 @@ test('an open file is processed after an edit that is still being computed, unle
   expect([...channels[0]]).toEqual([0.25]);
 });
 
-test('the status reports peaks that the format clips', async () => {
-  batch.add([{ type: 'local', file: fileOf('loud.wav', 0.5, -2) }]);
+test('the status reports markers that the format does not store, and peaks that it clips', async () => {
+  const samples = Float32Array.of(0.5, -2);
+  const file = writeWav({
+    channels: [samples],
+    sampleRate: 48000,
+    bitDepth: 32,
+    markers: [createMarker({ start: 1 })],
+  });
+  batch.add([{ type: 'local', file: new File([file], 'loud.wav') }]);
+  app.prefs.set('batchExport', { format: 'flac' });
   await batch.run();
-  await expect
-    .element(page.getByText('Done: loud.wav. Peaks reach +6.0 dB: what is above 0 dB is cut off.'))
-    .toBeVisible();
+  const lost =
+    'FLAC does not store markers; choose Wave PCM or AIFF to keep them. Peaks reach +6.0 dB: what is above 0 dB is cut off.';
+  await expect.element(page.getByText(`Done: loud.flac. ${lost}`)).toBeVisible();
 });
 
 test('pressing Run again during the sign-in starts no second run, and Cancel ends the run', async () => {

@@ -9,7 +9,7 @@ import { createYielder } from '../../core/yielder';
 import type { Favorite } from '../../effect-ui/favorites/favorite';
 import { type BatchExportSettings, buildEncodeOptions } from '../../files/export/batch-settings';
 import { encodeAudio } from '../../files/export/encode-audio';
-import { clippingNote, droppedChannelsNote } from '../../files/export/export-defaults';
+import { clippingNote, droppedChannelsNote, droppedMarkersNote } from '../../files/export/export-defaults';
 import { formatName, getExportFormat } from '../../files/export/export-formats';
 import type { ExportOptions } from '../../files/export/export-options';
 import { openAudioFile } from '../../files/open';
@@ -83,6 +83,7 @@ export async function encodeState(
   const data = await encodeAudio({ ...state, foreign }, options, controls);
   const notes = [
     describeLostChannels(settings, sourceChannelCount, options),
+    droppedMarkersNote(state, options),
     clippingNote(await findPeak(state), options),
   ];
   return { data, lossNote: notes.filter(Boolean).join(' ') };

@@ -1,6 +1,7 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import { needsDownmix } from '../../audio/channels';
 import type { Dither } from '../../audio/quantizer';
+import type { AudioState } from '../../audio/state';
 import { formatDb, gainToDb } from '../../core/decibels';
 import { fileOptions } from './document-options';
 import { type ExportFormatId, formatIdFromFileName, formatName, getExportFormat } from './export-formats';
@@ -75,13 +76,8 @@ export function fitDocument(
   wanted: Partial<ExportOptions>,
 ): FittedOptions {
   const { options, notes } = normalizeExportOptions(formatId, wanted);
-  const format = getExportFormat(formatId)!;
-  const markersNote =
-    !format.markers &&
-    state.markers.length > 0 &&
-    `${formatName(format)} does not store markers; choose Wave PCM or AIFF to keep them.`;
-  const lost = [droppedChannelsNote(channelCount, options), markersNote].filter((note) => note !== false);
-  return { options, notes: [...notes, ...lost] };
+  const lost = [droppedChannelsNote(channelCount, options), droppedMarkersNote(state, options)];
+  return { options, notes: [...notes, ...lost.filter((note) => note !== false)] };
 }
 
 /**
@@ -93,6 +89,16 @@ export function droppedChannelsNote(channelCount: number, { channels }: ExportOp
     channels === 2 &&
     needsDownmix(channelCount, channels) &&
     `Only the first 2 of ${channelCount} channels are exported; Edit > Convert Sample Type mixes 5.1 into stereo.`
+  );
+}
+
+/** Returns a note if the format can't store the markers. False: nothing is lost. */
+export function droppedMarkersNote({ markers }: AudioState, { format }: ExportOptions): string | false {
+  const target = getExportFormat(format)!;
+  return (
+    !target.markers &&
+    markers.length > 0 &&
+    `${formatName(target)} does not store markers; choose Wave PCM or AIFF to keep them.`
   );
 }
 
