@@ -26,17 +26,26 @@ export async function applyChain(
 ): Promise<SampleChannel[]> {
   const before = Math.min(smooth, tail, start);
   const after = Math.min(smooth, tail, (channels[0]?.length ?? 0) - end);
-  const preRoll = Math.max(0, ...(chain.fx ?? []).map((entry) => entry.preRoll ?? 0));
+  const longest = (key: 'preRoll' | 'contextFrames') =>
+    Math.max(0, ...(chain.fx ?? []).map((entry) => entry[key] ?? 0));
+  const mirrored = longest('preRoll');
+  const context = longest('contextFrames');
+  const contextStart = Math.max(0, start - before - context);
   const input = channels.map((channel) =>
-    mirroredPreRoll(channel, start, end, preRoll).concat(
+    mirroredPreRoll(channel, start, end, mirrored).concat(
+      channel.slice(contextStart, start - before),
       faded(channel, start - before, start, (share) => share),
       channel.slice(start, end),
       faded(channel, end, end + after, (share) => 1 - share),
+      // Audio after the range would sound in its tail.
+      channel.slice(end, tail > 0 ? end : end + context),
     ),
   );
+  const preRoll = mirrored + start - before - contextStart;
   const work = { type: 'chain', chain, preRoll, tail: tail - after } as const;
   const rendered = await runOnRange(work, input, rate, options);
-  return rendered.channels.map((channel) => channel.slice(preRoll + before));
+  const first = preRoll + before;
+  return rendered.channels.map((channel) => channel.slice(first, first + end - start + tail));
 }
 
 /**

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
+import { autoClickRemover } from '../catalogue/auto-click-remover';
 import { denoise } from '../catalogue/denoise';
 import { echo } from '../catalogue/echo';
 import { normalize } from '../catalogue/normalize';
@@ -119,4 +120,18 @@ test('explains why an effect cannot be applied', async () => {
   await expect(renderEffect({ def: nothing, state, start: 0, end: 5 })).rejects.toThrow(
     'Nothing cannot be applied yet.',
   );
+});
+
+test.each([4, 30, 100])('repairs a click that is selected with %i samples around it', async (around) => {
+  const voice = Float32Array.from(
+    { length: 20_000 },
+    (_, i) => 0.2 * Math.sin(i / 30) + 0.1 * Math.sin(i / 11),
+  );
+  const clicked = voice.slice();
+  for (let i = 10_000; i < 10_006; i++) clicked[i] += 0.3;
+  const state = { ...makeState([]), channels: [SampleChannel.fromSamples(clicked)] };
+  const range = { start: 10_000 - around, end: 10_006 + around };
+  const repaired = await renderEffect({ def: autoClickRemover, state, ...range });
+  const samples = repaired.state.channels[0].toArray();
+  expect(Math.max(...samples.map((sample, i) => Math.abs(sample - voice[i])))).toBeLessThan(0.01);
 });

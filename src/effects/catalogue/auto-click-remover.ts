@@ -1,3 +1,4 @@
+import { detectContext } from '../declick/detect-clicks';
 import { defineEffect } from '../definition';
 import { numberParam } from '../params';
 
@@ -17,4 +18,5 @@ export const autoClickRemover = defineEffect({
     { name: 'Digital Glitches', values: { threshold: 25, complexity: 15 } },
   ],
   latency: () => 336,
+  contextFrames: detectContext,
 });

@@ -42,6 +42,8 @@ export interface ChainEntry {
   tail?: number;
   /** The pre-roll that it needs to settle, in frames. Absent: the usual one. */
   preRoll?: number;
+  /** The audio on each side of a range that it needs to process the range's edges, in frames. Absent: none. */
+  contextFrames?: number;
   /** Keeps processing while bypassed, so that its state is current when it is switched on. */
   shadow?: boolean;
   /** The dry/wet mix, 0 to 1. Absent: 1, only wet. */
