@@ -38,7 +38,9 @@ export function makeChainEntry<Values extends EffectValues>(
   const rate = options.rate ?? doc?.sampleRate ?? 48000;
   const complete = normalizeValues(definition, values);
   if (definition.preRoll) entry.preRoll = Math.round(definition.preRoll(complete, rate));
-  if (definition.contextFrames) entry.contextFrames = definition.contextFrames;
+  if (definition.contextFrames) {
+    entry.contextFrames = Math.round(definition.contextFrames(complete, rate));
+  }
   if (definition.data) entry.data = definition.data(complete, { doc, rate });
   return entry;
 }

@@ -142,8 +142,8 @@ export interface EffectDefinition<Values = EffectValues, Extra = unknown> {
    * half a second for cut clips, none for the others.
    */
   preRoll?(values: Values, rate: number): number;
-  /** The audio on each side of a range that it needs to repair the range's edges, in frames. Default: none. */
-  readonly contextFrames?: number;
+  /** The audio on each side of a range that it needs to process the range's edges, in frames. Default: none. */
+  contextFrames?(values: Values, rate: number): number;
   /** Tables for the kernel, such as curves and impulse responses. */
   data?(values: Values, context: EffectDataContext): ChainData[];
   /** Returns the document's data that `run` needs as `extra`. Throws if it has not been learned yet. */

@@ -3,11 +3,14 @@ import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
 import { autoClickRemover } from '../catalogue/auto-click-remover';
+import { dehummer } from '../catalogue/dehummer';
 import { denoise } from '../catalogue/denoise';
 import { echo } from '../catalogue/echo';
 import { normalize } from '../catalogue/normalize';
+import { notchFilter } from '../catalogue/notch-filter';
 import { speechVolumeLeveler } from '../catalogue/speech-volume-leveler';
 import { stretchPitch } from '../catalogue/stretch-pitch';
+import type { EffectDefinition } from '../definition';
 import { renderEffect } from './render-effect';
 import { runProcess } from './run-process';
 
@@ -135,3 +138,17 @@ test.each([4, 30, 100])('repairs a click that is selected with %i samples around
   const samples = repaired.state.channels[0].toArray();
   expect(Math.max(...samples.map((sample, i) => Math.abs(sample - voice[i])))).toBeLessThan(0.01);
 });
+
+test.each<EffectDefinition>([dehummer, notchFilter])(
+  '$name removes the hum from the first frame of a range on',
+  async (def) => {
+    const rate = 48000;
+    const hum = Float32Array.from(
+      { length: 3 * rate },
+      (_, i) => 0.1 * Math.sin((2 * Math.PI * 60 * i) / rate),
+    );
+    const state = { ...makeState([]), channels: [SampleChannel.fromSamples(hum)] };
+    const cleaned = await renderEffect({ def, state, start: 2 * rate, end: 3 * rate });
+    expect(Math.max(...cleaned.state.channels[0].toArray(2 * rate, 2.1 * rate))).toBeLessThan(0.005);
+  },
+);

@@ -18,5 +18,5 @@ export const autoClickRemover = defineEffect({
     { name: 'Digital Glitches', values: { threshold: 25, complexity: 15 } },
   ],
   latency: () => 336,
-  contextFrames: detectContext,
+  contextFrames: () => detectContext,
 });

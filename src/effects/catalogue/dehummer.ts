@@ -1,6 +1,6 @@
 import { dbToGain, gainToDb } from '../../core/decibels';
 import { defineEffect } from '../definition';
-import { type BiquadCoefficients, biquadMagnitude, biquadPhase } from '../filter-design';
+import { type BiquadCoefficients, biquadMagnitude, biquadPhase, resonanceDecay } from '../filter-design';
 import { boolParam, decibelParam, frequencyParam, numberParam, percentParam, qParam } from '../params';
 
 export const dehummer = defineEffect({
@@ -25,6 +25,7 @@ export const dehummer = defineEffect({
     { name: 'Light Touch 60 Hz', values: { q: 60, gain: -24, harmonics: 3, slope: 60 } },
     { name: 'Light Touch 50 Hz', values: { frequency: 50, q: 60, gain: -24, harmonics: 3, slope: 60 } },
   ],
+  contextFrames: ({ frequency, q }, rate) => resonanceDecay(frequency, q) * rate,
   response: ({ frequency, q, gain, harmonics, slope, humOnly }, frequencies, rate) => {
     const notches = Array.from({ length: harmonics }, (_, harmonic) => harmonic)
       .filter((harmonic) => frequency * (harmonic + 1) < 0.45 * rate)

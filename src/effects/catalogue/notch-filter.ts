@@ -1,5 +1,5 @@
 import { defineEffect } from '../definition';
-import { cascadeResponseDb, notchCutBiquad } from '../filter-design';
+import { cascadeResponseDb, notchCutBiquad, resonanceDecay } from '../filter-design';
 import { boolParam, choiceParam, decibelParam, frequencyParam, sectionParams } from '../params';
 
 /** The Q factors of the widths. */
@@ -70,6 +70,10 @@ export const notchFilter = defineEffect({
     },
   },
   bands,
+  contextFrames: (values, rate) => {
+    const frequencies = bands.filter(({ on }) => values[on]).map(({ freq }) => values[freq]);
+    return frequencies.length > 0 ? resonanceDecay(Math.min(...frequencies), widths[values.width]) * rate : 0;
+  },
   response: (values, frequencies, rate) => {
     const sections = bands
       .filter(({ on }) => values[on])

@@ -90,3 +90,8 @@ function transferFunctionAt(
 function power([re, im]: Complex): number {
   return re * re + im * im;
 }
+
+/** The time in which a resonance decays by 60 dB, in seconds. */
+export function resonanceDecay(frequency: number, q: number): number {
+  return (Math.log(1000) * q) / (Math.PI * frequency);
+}
