@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import { createFavoritesPanel } from './panel';
-import { listFavorites } from './store';
+import { addFavorite, listFavorites } from './store';
 
 test('Delete asks once before it removes a favorite, and focuses the next one', async () => {
   const app = new App(new AudioEngine(), new Prefs(null));
@@ -28,4 +29,20 @@ test('Delete asks once before it removes a favorite, and focuses the next one', 
   await expect.poll(() => document.activeElement?.textContent).toContain(third.name);
   expect(listFavorites(app.prefs)[0].id).toBe(first.id);
   expect(listFavorites(app.prefs)[1].id).toBe(third.id);
+});
+
+test.each([300, 900])('shows the whole ranges of recorded steps in a panel of %i px', async (width) => {
+  const app = new App(new AudioEngine(), new Prefs(null));
+  const range = { start: 0, end: 36_000_000, length: 36_000_000, rate: 8000 };
+  const step = { type: 'command', command: 'fx.invert' } as const;
+  const steps = (['relative', 'absolute'] as const).map((mode) => ({ ...step, select: { ...range, mode } }));
+  addFavorite(app.prefs, { name: 'Recorded', action: { type: 'sequence', steps } });
+  const panel = createFavoritesPanel(app);
+  panel.el.style.width = `${width}px`;
+  document.body.replaceChildren(panel.el);
+  panel.show!();
+  await userEvent.click(page.getByRole('row', { name: 'Recorded' }));
+  const cells = [...panel.el.querySelectorAll('.details td')];
+  expect(cells.length).toBe(8);
+  expect(cells.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
 });
