@@ -70,6 +70,17 @@ describe('Amplitude Statistics', () => {
       '20.00 dB',
     ]);
   });
+
+  test('the levels of both channels fit into a narrow panel', async () => {
+    await open('amplitude', 1, sine(1000, 0.2));
+    openAudio(app, [createChannel(rate, sine(1000, 0.2)), createChannel(rate, sine(1000, 0.2))]);
+    await userEvent.click(page.getByRole('button', { name: 'Scan File' }));
+    await expect.element(page.getByText('Statistics for')).toBeVisible();
+    const panel = document.querySelector<HTMLElement>('.amplitude-panel')!;
+    panel.style.width = '320px';
+    const { scrollWidth, clientWidth } = panel.querySelector('[role="tabpanel"]')!;
+    expect(scrollWidth).toBe(clientWidth);
+  });
 });
 
 describe('Frequency Analysis', () => {
