@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import '../../styles/base.css';
 import { AudioDocument } from '../../audio/audio-document';
 import { App } from '../../core/app';
 import { Prefs } from '../../core/prefs';
@@ -95,6 +96,18 @@ test('shows names and durations in a narrow panel without horizontal scrolling',
   const duration = page.getByRole('columnheader', { name: 'Duration' }).element();
   const edge = pane.el.getBoundingClientRect().right;
   expect(duration.getBoundingClientRect().right).toBeLessThanOrEqual(edge);
+});
+
+test('truncates no name that fits', async () => {
+  const name = 'Ep. #12 100%.wav';
+  Object.assign(globalThis.ombrix!.fs, { readdir: async () => [{ path: `/me/${name}`, name }] });
+  const pane = createMediaBrowserPane(app);
+  Object.assign(pane.el.style, { width: '1000px', height: '400px' });
+  document.body.append(pane.el);
+  await pane.navigate('/me');
+  const parts = [...page.getByRole('row', { name }).element().querySelectorAll('.long-name > span')];
+  expect(parts.length).toBe(2);
+  expect(parts.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
 });
 
 test('restores the selection after a search and when a folder is opened again', async () => {
