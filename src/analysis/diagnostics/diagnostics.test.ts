@@ -26,10 +26,15 @@ const rate = 48000;
 const wave = (length: number, sample: (frame: number) => number) =>
   Float32Array.from({ length }, (_, i) => sample(i));
 
-function scan(effect: string, channels: Float32Array[], given: EffectValues = {}, start = 0) {
+function scan(
+  effect: string,
+  channels: Float32Array[],
+  given: EffectValues = {},
+  start = 0,
+  end = channels[0].length,
+) {
   const id = effect === 'clickPop' || effect === 'levels' ? 'clickPopEliminator' : effect;
   const values = normalizeValues(getEffect(id)!, given);
-  const end = channels[0].length;
   const request = { effect, values, channels: channels.map(SampleChannel.fromSamples), rate, start, end };
   return scanDiagnostic({ ...request, runner });
 }
@@ -64,6 +69,14 @@ describe('clicks', () => {
       }
     },
   );
+
+  test.each(['declicker', 'clickPop'])('%s finds a click in a short selection', async (effect) => {
+    const whole = rangesOf((await scan(effect, [clicked])).problems);
+    const alone = places.map((at) => scan(effect, [clicked], {}, at - 20, at + 24));
+    expect((await Promise.all(alone)).map(({ problems }) => rangesOf(problems))).toEqual(
+      whole.map((range) => [range]),
+    );
+  });
 
   test('measures the level around a click and its length for the Click/Pop Eliminator', async () => {
     const { problems } = await scan('clickPop', [clicked]);

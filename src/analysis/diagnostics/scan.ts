@@ -220,8 +220,8 @@ interface Block {
 }
 
 /**
- * Calls `work` for each block of each channel, and returns the results. The blocks overlap by `context` frames on each
- * side, but don't exceed the range.
+ * Calls `work` for each block of each channel, and returns the results. Each also gets up to `context` frames of the
+ * channel on both sides, even outside the range.
  */
 function scanBlocks<Result>(
   { channels, start, end, near, runner, signal, onProgress }: Scan<unknown>,
@@ -234,9 +234,10 @@ function scanBlocks<Result>(
   }).filter(({ from, to }) => !near || near.some((place) => place.start < to && place.end > from));
   const blocks = channels.flatMap((_, channel) => spans.map((span): Block => ({ channel, ...span })));
   const read = (block: Block) => {
-    const first = Math.max(start, block.from - context);
-    const samples = runner.takeArray(Math.min(end, block.to + context) - first);
-    channels[block.channel].read(first, samples);
+    const channel = channels[block.channel];
+    const first = Math.max(0, block.from - context);
+    const samples = runner.takeArray(Math.min(channel.length, block.to + context) - first);
+    channel.read(first, samples);
     return work(samples, block, first);
   };
   return mapConcurrently(runner, blocks, read, { signal, onProgress });
@@ -264,9 +265,9 @@ async function detectInBlocks(
       const found = await detect(samples);
       const inBlock: Detection[] = [];
       for (let i = 0; i < found.length; i += fields) {
-        const start = first + found[i];
-        if (start < from || start >= to) continue;
-        const end = Math.min(scan.end, start + found[i + 1]);
+        const start = Math.max(scan.start, first + found[i]);
+        const end = Math.min(scan.end, first + found[i] + found[i + 1]);
+        if (end <= start || start < from || start >= to) continue;
         inBlock.push({ start, end, channel, ...measure(found.subarray(i, i + fields)) });
       }
       return inBlock;
