@@ -143,6 +143,26 @@ test.describe('on a phone', () => {
   });
 });
 
+test.describe('on a phone that has zoomed in on the waveform', () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+
+  test('a pinch zooms the page out again', async ({ page }) => {
+    await page.goto('/');
+    await page.getByRole('button', { name: 'New Audio File' }).tap();
+    await page.getByRole('button', { name: 'OK' }).tap();
+    await expect(page.locator('.lanes')).toBeVisible();
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Emulation.setPageScaleFactor', { pageScaleFactor: 2 });
+    await expect(page.locator('html')).toHaveAttribute('data-zoomed');
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...xs: number[]) =>
+      browser.send('Input.dispatchTouchEvent', { type, touchPoints: xs.map((x, id) => ({ x, y: 360, id })) });
+    await touch('touchStart', 10, 190);
+    for (let moved = 5; moved <= 75; moved += 5) await touch('touchMove', 10 + moved, 190 - moved);
+    await touch('touchEnd');
+    await expect(page.locator('html')).not.toHaveAttribute('data-zoomed');
+  });
+});
+
 test.describe('on a phone in landscape orientation', () => {
   test.use({ viewport: { width: 844, height: 390 }, hasTouch: true, deviceScaleFactor: 2 });
 

@@ -48,6 +48,11 @@ export function fitLayoutToWindow(app: App, dock: Dock, onChange: () => void): v
   };
   fitLayout();
   addEventListener('resize', fitLayout);
+  const { visualViewport } = window;
+  visualViewport?.addEventListener('resize', () => {
+    // With a tolerance, since browsers may return to a scale slightly above 1.
+    document.documentElement.toggleAttribute('data-zoomed', visualViewport.scale > 1.01);
+  });
   // A tap beside a field moves the focus at once. The layout must not change before the tap has reached its target.
   for (const change of ['focusin', 'focusout'])
     addEventListener(change, () => setTimeout(fitTouchKeyboard, afterTapMs));
