@@ -26,7 +26,7 @@ export function registerDiagnostics(app: App): void {
   }
   changeCommand(app, 'fx.clickPopEliminator', {
     async run(app, args) {
-      if (args?.values) return app.runEffect!('clickPopEliminator', args);
+      if (args?.values || args?.repeat) return app.runEffect!('clickPopEliminator', args);
       const { openClickPopDialog } = await import('./click-pop/dialog');
       const document = activeAudioDocument(app);
       return document && openClickPopDialog(app, document).closed;

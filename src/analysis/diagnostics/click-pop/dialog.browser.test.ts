@@ -1,7 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { registerEffects } from '../../../effect-ui/registration';
 import '../../../styles/base.css';
 import { createChannel, createEditorApp, openAudio } from '../../../waveform/commands/test-app';
+import { registerDiagnostics } from '../registration';
 import { type ClickPopDialog, openClickPopDialog } from './dialog';
 
 const rate = 48000;
@@ -117,4 +119,14 @@ test('the measured levels set the corners, and silence has none', async () => {
   file.apply('Silence', { ...file.state, channels: [0, 1].map(() => createChannel(rate, () => 0)) });
   await dialog.scanLevels(true);
   expect(caption()).toBe('The audio is silent: no levels to measure.');
+});
+
+test('is repeated with the last values and without the dialog', async () => {
+  const app = createEditorApp();
+  registerEffects(app);
+  registerDiagnostics(app);
+  const file = openAudio(app, [record(0)]);
+  app.lastCommand = { id: 'fx.clickPopEliminator' };
+  await app.commands.run('edit.repeatNoDialog');
+  expect(file.history.entries.at(-1)!.label).toBe('Click/Pop Eliminator (process)');
 });
