@@ -3,6 +3,7 @@ import { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { amplify } from '../catalogue/amplify';
 import { autoClickRemover } from '../catalogue/auto-click-remover';
+import { clickPopEliminator, declicker } from '../catalogue/click-repair';
 import { dehummer } from '../catalogue/dehummer';
 import { denoise } from '../catalogue/denoise';
 import { echo } from '../catalogue/echo';
@@ -125,7 +126,12 @@ test('explains why an effect cannot be applied', async () => {
   );
 });
 
-test.each([4, 30, 100])('repairs a click that is selected with %i samples around it', async (around) => {
+test.each<{ def: EffectDefinition; around: number }>([
+  { def: autoClickRemover, around: 4 },
+  { def: autoClickRemover, around: 100 },
+  { def: declicker, around: 4 },
+  { def: clickPopEliminator, around: 30 },
+])('$def.name repairs a click that is selected with $around samples around it', async ({ def, around }) => {
   const voice = Float32Array.from(
     { length: 20_000 },
     (_, i) => 0.2 * Math.sin(i / 30) + 0.1 * Math.sin(i / 11),
@@ -134,7 +140,7 @@ test.each([4, 30, 100])('repairs a click that is selected with %i samples around
   for (let i = 10_000; i < 10_006; i++) clicked[i] += 0.3;
   const state = { ...makeState([]), channels: [SampleChannel.fromSamples(clicked)] };
   const range = { start: 10_000 - around, end: 10_006 + around };
-  const repaired = await renderEffect({ def: autoClickRemover, state, ...range });
+  const repaired = await renderEffect({ def, state, ...range });
   const samples = repaired.state.channels[0].toArray();
   expect(Math.max(...samples.map((sample, i) => Math.abs(sample - voice[i])))).toBeLessThan(0.01);
 });

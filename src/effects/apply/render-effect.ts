@@ -52,15 +52,19 @@ type RenderWork = RenderEffectOptions & {
 };
 
 async function renderProcess({ def, values, state, start, end, mask, route, doc, ...options }: RenderWork) {
-  const range = state.channels.map((channel) => channel.slice(start, end));
+  const context = Math.round(def.contextFrames?.(values, state.sampleRate) ?? 0);
+  const first = Math.max(0, start - context);
+  const range = state.channels.map((channel) => channel.slice(first, end + context));
   const processed = await runProcess(def, routeInputs(range, route), state.sampleRate, {
     ...options,
     values,
     doc,
     selected: routeUsedOutputs(route, range.length, mask),
   });
-  const channels = routeOutputs(processed.channels, range, route);
-  const unchanged = channels.every((channel, c) => channel === range[c] || mask?.[c] === false);
+  const made = routeOutputs(processed.channels, range, route);
+  const unchanged = made.every((channel, c) => channel === range[c] || mask?.[c] === false);
+  // Effects with context keep the length.
+  const channels = context > 0 ? made.map((channel) => channel.slice(start - first, end - first)) : made;
   const spliced = unchanged ? state : spliceRendered(state, start, end, channels, mask, processed);
   const { length } = channels.at(mask?.indexOf(true) ?? 0)!;
   return { state: addEffectMarkers(spliced, start, processed.markers), length };

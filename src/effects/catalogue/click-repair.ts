@@ -1,6 +1,7 @@
 import { clickThresholds } from '../clicks';
 import { declickerSearch, eliminatorSearch } from '../declick/click-search';
 import { declickRange } from '../declick/clicked-range';
+import { detectContext } from '../declick/detect-clicks';
 import { defineEffect } from '../definition';
 import { boolParam, decibelParam, inSection, numberParam, percentParam } from '../params';
 
@@ -33,6 +34,7 @@ export const declicker = defineEffect({
       sensitivity: 55, discrimination: 40, runSize: 8, oversample: 25, passes: 1,
     } },
   ],
+  contextFrames: () => detectContext,
   run: (job) => declickRange(job, declickerSearch(job.values)),
 });
 
@@ -101,5 +103,6 @@ export const clickPopEliminator = defineEffect({
     } },
     { name: 'Digital Clicks', values: { ...thresholdValues(55, 40), runSize: 8, oversample: 25, passes: 1 } },
   ],
+  contextFrames: () => detectContext,
   run: (job) => declickRange(job, eliminatorSearch(job.values)),
 });
