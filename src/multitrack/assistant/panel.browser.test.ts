@@ -66,8 +66,11 @@ test('changes the duration of a clip from its original, and restores the range o
   const [{ sourceId }] = session.state.clips;
   await press('Music');
   await tick('Duration');
-  for (const seconds of [3, 2]) {
-    await userEvent.fill(page.getByLabelText('Target duration in seconds'), `${seconds}`);
+  for (const [typed, seconds] of [
+    ['3', 3],
+    ['0:02', 2],
+  ] as const) {
+    await userEvent.fill(page.getByLabelText('Target duration in seconds'), typed);
     await press('Apply Duration');
     await expect.poll(() => clip().length).toBe(seconds * rate);
   }

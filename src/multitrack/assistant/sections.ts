@@ -6,6 +6,7 @@ import { buildCheckBox } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { stopTypingKeys } from '../../core/ui/text-keys';
 import { formatTimeText } from '../../core/ui/time-format';
+import { parseDurationText } from '../../effect-ui/editors/durations';
 import {
   type AssistantItemInfo,
   type AssistantTask,
@@ -113,16 +114,19 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
 
 function durationControls(context: SectionContext): HTMLElement[] {
   const { edits, subscribe, forClips } = context;
-  const field = buildNumberField({
-    min: 0.1,
-    max: 36_000,
-    step: 0.1,
-    'aria-label': 'Target duration in seconds',
-    onkeydown: stopTypingKeys,
-    onchange() {
-      if (field.valueAsNumber > 0) edits.set(['duration', 'seconds'], roundTo(field.valueAsNumber, 3));
+  const field = buildNumberField(
+    {
+      min: 0.1,
+      max: 36_000,
+      step: 0.1,
+      'aria-label': 'Target duration in seconds',
+      onkeydown: stopTypingKeys,
+      onchange() {
+        if (field.valueAsNumber > 0) edits.set(['duration', 'seconds'], roundTo(field.valueAsNumber, 3));
+      },
     },
-  });
+    parseDurationText,
+  );
   const readout = buildElement('p.readout');
   subscribe((edited) => {
     if (document.activeElement !== field) field.valueAsNumber = edited.settings.duration?.seconds ?? 30;
