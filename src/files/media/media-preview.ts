@@ -57,6 +57,9 @@ export class MediaPreview {
     });
     const autoPlay = buildCheckBox('Auto-play', prefs.get('mediaAutoPlay'));
     autoPlay.box.addEventListener('change', () => prefs.set('mediaAutoPlay', autoPlay.box.checked));
+    app.on('prefs', (key) => {
+      if (key === 'mediaAutoPlay') autoPlay.box.checked = prefs.get(key);
+    });
     this.#slider.addEventListener('input', () => {
       this.#audio.currentTime = (this.#slider.valueAsNumber / sliderSteps) * this.#audio.duration;
     });

@@ -110,6 +110,15 @@ test('truncates no name that fits', async () => {
   expect(parts.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
 });
 
+test('shows settings that were imported or changed in another window', async () => {
+  const pane = createMediaBrowserPane(app);
+  document.body.append(pane.el);
+  await pane.navigate('/me/Other');
+  app.prefs.replaceAll({ mediaAutoPlay: true, mediaAudioOnly: false });
+  await expect.element(page.getByLabelText('Auto-play')).toBeChecked();
+  await expect.element(page.getByRole('row', { name: 'a.txt' })).toBeVisible();
+});
+
 test('restores the selection after a search and when a folder is opened again', async () => {
   const folders = new MediaFolders(app);
   const list = new MediaListing(app, folders);

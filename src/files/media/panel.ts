@@ -49,11 +49,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
     onkeydown: stopTypingKeys,
   });
   const audioOnly = buildIconButton('file-audio', 'Show only audio files', {
-    onclick: () => {
-      prefs.toggle('mediaAudioOnly');
-      list.update();
-      drawList();
-    },
+    onclick: () => prefs.toggle('mediaAudioOnly'),
   });
   const tree = createFolderTree(app, folders);
   const table = createFileTable(app, folders, list, preview, {
@@ -82,6 +78,11 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   async function insertSelected(): Promise<void> {
     preview.stop();
     await list.insert();
+  }
+
+  function updateList(): void {
+    list.update();
+    drawList();
   }
 
   function drawList(): void {
@@ -142,9 +143,9 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   }
 
   folders.on('change', draw);
-  folders.on('probed', () => {
-    list.update();
-    drawList();
+  folders.on('probed', updateList);
+  app.on('prefs', (key) => {
+    if (key === 'mediaAudioOnly') updateList();
   });
   app.on('file-stored', (path) => {
     if (!path.startsWith(`${folders.folder}/`)) return;
