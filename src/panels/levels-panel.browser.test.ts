@@ -44,7 +44,7 @@ test('the bars show the level, then fall by 20 dB per second', async () => {
   await nextFrame();
   expect(edges()).toEqual([4, 484, 544, 604]);
   expect(page.getByRole('meter', { name: 'Output level' }).element().ariaValueNow).toBe('-6');
-  for (let now = 1100; now <= 2100; now += 100) {
+  for (let now = 1100; now <= 2000; now += 100) {
     clock.mockReturnValue(now);
     await nextFrame();
   }
@@ -81,6 +81,17 @@ test('the meter is not redrawn during silence, nor while hidden', async () => {
   expect(await drawings(5)).toBe(0);
   clock.mockRestore();
   draw.mockRestore();
+});
+
+test('a panel that is shown again shows no sound from before', async () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  panel.hide!();
+  play(0.5);
+  clock.mockReturnValue(60_000);
+  panel.show!();
+  const withoutSound = [4, 604];
+  expect(edges()).toEqual(withoutSound);
+  clock.mockRestore();
 });
 
 test('a panel that is created during input metering shows the input', async () => {

@@ -48,13 +48,12 @@ export function createLevelsPanel(app: App): PanelInstance {
 
   function draw(): void {
     if (!hasLayout) return;
+    const dynamic = settings.peaks === 'dynamic';
+    meter.decay(performance.now(), dynamic);
     if (!engine.playing) meter.clearValleys();
     picture.draw(meter.channels, settings);
     showReadings();
-    const dynamic = settings.peaks === 'dynamic';
-    const isAnimating = engine.playing || meter.isDecaying(dynamic);
-    meter.decay(performance.now(), dynamic);
-    if (isAnimating) redraw();
+    if (engine.playing || meter.isDecaying(dynamic)) redraw();
   }
 
   function showReadings(): void {

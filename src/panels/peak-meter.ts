@@ -20,7 +20,6 @@ const silence = 1e-6;
 /** The time after which a lower peak replaces the hold, and after which the hold decays by itself. */
 const holdMs = 1500;
 const decayDelayMs = 2500;
-const maxStepMs = 100;
 
 /** The ballistics of a stereo peak meter. With `dynamic`, peak holds decay. Otherwise only a reset clears them. */
 export class PeakMeter {
@@ -36,7 +35,7 @@ export class PeakMeter {
 
   /** Lowers the levels by 20 dB per second since the last call. */
   decay(now: number, dynamic: boolean): void {
-    const factor = 10 ** (-Math.min(maxStepMs, now - this.#lastDecay) / 1000);
+    const factor = 10 ** ((this.#lastDecay - now) / 1000);
     this.#lastDecay = now;
     for (const channel of this.channels) {
       channel.level = channel.level * factor < silence ? 0 : channel.level * factor;
