@@ -54,3 +54,13 @@ test('a spectral selection does not restrict repairs', async () => {
   expect(job.caption).toMatch(/: done\./);
   expect(file.dirty).toBe(true);
 });
+
+test('closing a file cancels its scan', async () => {
+  const app = createEditorApp();
+  const file = openAudio(app, [createChannel(60 * rate, (i) => Math.sin(i / 20))]);
+  const job = new InlineJob('Progress', () => {});
+  const scan = new Diagnosis(app, job, () => {}).scan(false);
+  await app.closeDocument(file);
+  expect(await scan).toBe(false);
+  expect(job.caption).toBe('Scan cancelled.');
+});

@@ -101,7 +101,7 @@ export class Diagnosis {
       cancelled: 'Scan cancelled.',
       failed: 'Scan failed',
     };
-    const result = await this.#job.run(texts, (signal, onProgress) => {
+    const result = await this.#runOn(document, texts, (signal, onProgress) => {
       const { channels, sampleRate: rate } = state;
       const range = { channels, rate, start, end };
       return scanDiagnostic({ effect: diagnostic.id, values, ...range, signal, onProgress });
@@ -129,7 +129,8 @@ export class Diagnosis {
     const { document, diagnostic } = results;
     const { action, noun } = diagnostic;
     const describeAction = (count: number) => `${action} ${pluralize(count, noun)}`;
-    const changed = await this.#job.run(
+    const changed = await this.#runOn(
+      document,
       { working: `${describeAction(chosen.length)}...` },
       (signal, onProgress) => actOnProblems(results, chosen, { signal, onProgress, picked }),
     );
@@ -167,6 +168,21 @@ export class Diagnosis {
     const effect = new EditedEffect({ app: this.#app, def: diagnosticEffect(diagnostic), values });
     effect.subscribe((changed) => storeDiagnostic(prefs, diagnostic, changed));
     return effect;
+  }
+
+  /** Runs a job on a file. Closing the file cancels it. */
+  async #runOn<Result>(
+    document: AudioDocument,
+    ...job: Parameters<typeof InlineJob.prototype.run<Result>>
+  ): Promise<Result | null> {
+    const unsubscribe = this.#app.on('documents', () => {
+      if (!this.#app.documents.includes(document)) this.#job.cancel();
+    });
+    try {
+      return await this.#job.run(...job);
+    } finally {
+      unsubscribe();
+    }
   }
 
   /** Shows the outcome of a job, unless another file is active by now. */
