@@ -1,5 +1,5 @@
 import { gzipSync } from 'node:zlib';
-import { expect, test } from '@playwright/test';
+import { type CDPSession, expect, test } from '@playwright/test';
 import { buildWavHeader } from '../../src/files/formats/wav-writer';
 import { nextFileChooser } from './files';
 
@@ -143,10 +143,10 @@ test.describe('on a phone', () => {
   });
 });
 
-test.describe('on a phone that has zoomed in on the waveform', () => {
+test.describe('gestures on a phone', () => {
   test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
 
-  test('a pinch zooms the page out again', async ({ page }) => {
+  test('a pinch on the waveform zooms out a page that was zoomed in', async ({ page }) => {
     await page.goto('/');
     await page.getByRole('button', { name: 'New Audio File' }).tap();
     await page.getByRole('button', { name: 'OK' }).tap();
@@ -154,12 +154,17 @@ test.describe('on a phone that has zoomed in on the waveform', () => {
     const browser = await page.context().newCDPSession(page);
     await browser.send('Emulation.setPageScaleFactor', { pageScaleFactor: 2 });
     await expect(page.locator('html')).toHaveAttribute('data-zoomed');
-    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...xs: number[]) =>
-      browser.send('Input.dispatchTouchEvent', { type, touchPoints: xs.map((x, id) => ({ x, y: 360, id })) });
-    await touch('touchStart', 10, 190);
-    for (let moved = 5; moved <= 75; moved += 5) await touch('touchMove', 10 + moved, 190 - moved);
-    await touch('touchEnd');
+    await moveFingers(browser, 360, [10, 190], [85, 115]);
     await expect(page.locator('html')).not.toHaveAttribute('data-zoomed');
+  });
+
+  test('a swipe over the track headers does not go back to the previous page', async ({ page }) => {
+    await page.goto('/');
+    await page.getByRole('button', { name: 'New Multitrack Session' }).tap();
+    await page.getByRole('button', { name: 'OK' }).tap();
+    const { y } = (await page.getByRole('textbox', { name: 'Track name' }).first().boundingBox())!;
+    await moveFingers(await page.context().newCDPSession(page), y + 5, [60], [330]);
+    await expect(page.waitForURL('about:blank', { timeout: 2000 })).rejects.toThrow('Timeout');
   });
 });
 
@@ -211,6 +216,19 @@ test.describe('on a tablet', () => {
     await expect(page.locator('.media-browser').getByText('Untitled.wav')).toBeInViewport({ ratio: 1 });
   });
 });
+
+/** Moves one or more fingers horizontally, each from its start to its end. */
+async function moveFingers(browser: CDPSession, y: number, starts: number[], ends: number[]) {
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', xs: number[]) =>
+    browser.send('Input.dispatchTouchEvent', { type, touchPoints: xs.map((x, id) => ({ x, y, id })) });
+  const steps = 15;
+  await touch('touchStart', starts);
+  for (let step = 1; step <= steps; step++) {
+    const positions = starts.map((start, i) => start + ((ends[i] - start) * step) / steps);
+    await touch('touchMove', positions);
+  }
+  await touch('touchEnd', []);
+}
 
 /** Returns the colours of a PNG image at some heights. */
 async function readPixels({ image, x, heights }: { image: number[]; x: number; heights: number[] }) {
