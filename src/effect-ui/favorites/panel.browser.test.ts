@@ -31,7 +31,8 @@ test('Delete asks once before it removes a favorite, and focuses the next one', 
   expect(listFavorites(app.prefs)[1].id).toBe(third.id);
 });
 
-test.each([300, 900])('shows the whole ranges of recorded steps in a panel of %i px', async (width) => {
+test.each([300, 900])('a panel of %i px and the editor show the whole ranges of steps', async (width) => {
+  await page.viewport(1000, 700);
   const app = new App(new AudioEngine(), new Prefs(null));
   const range = { start: 0, end: 36_000_000, length: 36_000_000, rate: 8000 };
   const step = { type: 'command', command: 'fx.invert' } as const;
@@ -42,7 +43,11 @@ test.each([300, 900])('shows the whole ranges of recorded steps in a panel of %i
   document.body.replaceChildren(panel.el);
   panel.show!();
   await userEvent.click(page.getByRole('row', { name: 'Recorded' }));
-  const cells = [...panel.el.querySelectorAll('.details td')];
-  expect(cells.length).toBe(8);
-  expect(cells.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
+  await userEvent.click(page.getByRole('button', { name: 'Edit favorite' }));
+  const dialog = page.getByRole('dialog', { name: 'Edit Favorite' });
+  await expect.element(dialog).toBeVisible();
+  const cells = [...document.querySelectorAll('.details td, .step-editor td')];
+  const truncated = cells.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
+  await userEvent.click(dialog.getByRole('button', { name: 'Cancel' }));
+  expect([cells.length, truncated]).toEqual([20, []]);
 });
