@@ -87,6 +87,22 @@ test('in a low panel, a scan can be started without scrolling', () => {
   expect(document.elementFromPoint(x + width / 2, y + height / 2)).toHaveTextContent('Scan File');
 });
 
+test('marked problems fit into a narrow panel, and their levels beside long times', async () => {
+  const { app, panel } = openPanel(pauses());
+  panel.el.style.width = '320px';
+  panel.select('deleteSilence');
+  await userEvent.click(button('Scan File'));
+  await userEvent.click(button('Mark All'));
+  await expect.poll(caption).toBe('3 markers added.');
+  const { scrollWidth, clientWidth } = panel.el.querySelector('.virtual-table')!;
+  expect(scrollWidth).toBe(clientWidth);
+  app.prefs.set('timeFormat', 'smpte25');
+  await expect.poll(() => rows()[0].cells[1].textContent).toBe('00:00:00:00');
+  const cell = rows()[0].cells[4];
+  const icon = cell.querySelector('.icon')!;
+  expect(icon.getBoundingClientRect().right).toBeLessThan(cell.getBoundingClientRect().right);
+});
+
 test('results of a file that was changed in the background are not used', async () => {
   const { app, file } = openPanel(clipped());
   const other = openAudio(app, [clipped()], { name: 'other.wav' });
