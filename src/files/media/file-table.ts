@@ -118,7 +118,11 @@ export function createFileTable(
     }
     if (ombrixSdk()?.fs.delete && !isLocalItem(item)) {
       const run = async () => {
-        if (await deleteStored(app, item.path)) preview.stop();
+        const index = list.items.indexOf(item);
+        const neighbour = list.items[index + 1] ?? list.items[index - 1];
+        if (!(await deleteStored(app, item.path))) return;
+        preview.stop();
+        if (neighbour) select(neighbour, { play: false });
       };
       items.push({ type: 'sep' }, { type: 'cmd', label: 'Delete...', run });
     }

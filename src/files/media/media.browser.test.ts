@@ -185,7 +185,7 @@ test('frees the files of previews that were replaced before they started', async
   expect(revoked).toHaveBeenCalledWith('blob:/a.wav');
 });
 
-test('the context menu deletes a stored file, or reports the failure', async () => {
+test('the context menu deletes a stored file and selects the next one, or reports the failure', async () => {
   const { fs } = globalThis.ombrix!;
   const list = fs.readdir;
   const deleted = new Set<string>();
@@ -210,6 +210,15 @@ test('the context menu deletes a stored file, or reports the failure', async () 
   await expect.poll(() => row.elements()).toEqual([]);
   expect(notify.mock.calls).toEqual([['This could not be deleted.', { error: true }]]);
   expect([...deleted]).toEqual(['/me/Other/b.wav']);
+
+  await pane.navigate('/me/Takes');
+  await page.getByRole('row', { name: 'Take 3.wav' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete...' }).click();
+  await expect.poll(() => page.getByRole('row', { name: 'Take 3.wav' }).elements()).toEqual([]);
+  await userEvent.keyboard('{ArrowDown}');
+  await expect
+    .element(page.getByRole('row', { name: 'Take 5.wav' }))
+    .toHaveAttribute('aria-selected', 'true');
 });
 
 test('evicts the oldest imports, but none that are open, edited or new', async () => {
