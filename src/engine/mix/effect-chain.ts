@@ -49,7 +49,7 @@ export class EffectChain {
     return false;
   }
 
-  /** Whether a pre-roll has begun and is not over. Silence doesn't interrupt it, but the first sound cancels it. */
+  /** Whether a pre-roll is still to come or to end. Silence doesn't interrupt it, but the first sound cancels it. */
   get isInPreRoll(): boolean {
     return this.#isInPreRoll;
   }

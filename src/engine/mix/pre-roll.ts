@@ -70,14 +70,14 @@ export class PreRoll {
     this.#audioLength = Math.min(length, Math.ceil(clipsEnd) - audioStart);
     // Effects take too long to start during playback.
     if (effectsOf(this.#input).length > 0) this.#startMixer();
+    effects.beginPreRoll();
   }
 
   /** Processes a piece if one is due at a frame of the timeline. Returns whether the pre-roll is over. */
   advance(frame: number): boolean {
-    if (frame < this.start) return false;
-    if (this.#done === 0) this.#effects.beginPreRoll();
     // After a jump or an edit, the clips may have begun already.
     if (!this.#effects.isInPreRoll) return true;
+    if (frame < this.start) return false;
     const hadAudio = this.#done < this.#length;
     if (hadAudio) this.#readInput(this.#audioStart + (this.#done % this.#audioLength));
     else for (const channel of this.#signal) channel.fill(0);

@@ -48,7 +48,7 @@ abstract class ChainGroup implements MixEffects {
   }
 
   get isInPreRoll(): boolean {
-    return this.#chains.some((chain) => chain.isInPreRoll);
+    return this.#chains.every((chain) => chain.isInPreRoll);
   }
 
   restart(): void {

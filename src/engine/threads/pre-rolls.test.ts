@@ -3,6 +3,7 @@ import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixClip, MixGraph } from '../mix/graph';
 import { packGraph } from '../mix/packed-graph';
+import type { PlayPath } from '../mix/play-path';
 import { sourceChunkFrames } from '../mix/sources';
 import { makeChannel, makeClip, makeTrack } from '../mix/test-graph';
 import { RenderJob } from './render-job';
@@ -35,18 +36,26 @@ function oneClip(place: string, fx: ChainEntry[], fields: Partial<MixClip>): Mix
   return { rate, tracks: [track, bus], master: { fx: place === 'master' ? fx : [] } };
 }
 
-/** Plays the beginning of a graph, without the silence before it. */
-function play(graph: MixGraph, from: number, samples: Float32Array): Float32Array {
+const sourcesOf = (samples: Float32Array) =>
+  new Map([['a', [makeChannel(samples.length, (frame) => samples[frame] ?? 0)]]]);
+
+/** Starts to play a graph. */
+function startPlayer(graph: MixGraph, samples: Float32Array, path: Partial<PlayPath & { from: number }>) {
   const test = new TestPlayer();
   test.player.receive({ type: 'init', module: builtModule });
-  test.set(graph, new Map([['a', [makeChannel(samples.length, (frame) => samples[frame] ?? 0)]]]));
-  test.player.receive({ type: 'play', from, to: null, loop: null });
-  const [left] = test.play(190_000);
+  test.set(graph, sourcesOf(samples));
+  test.player.receive({ type: 'play', from: 0, to: null, loop: null, ...path });
+  return test;
+}
+
+/** Plays the beginning of a graph, without the silence before it. */
+function play(graph: MixGraph, from: number, samples: Float32Array): Float32Array {
+  const [left] = startPlayer(graph, samples, { from }).play(190_000);
   return left.subarray(left.findIndex((sample) => Math.abs(sample) > 1e-4));
 }
 
 /** Renders the beginning of a graph offline. */
-async function render(graph: MixGraph, samples: Float32Array): Promise<Float32Array> {
+async function render(graph: MixGraph, samples: Float32Array, end = 48_000): Promise<Float32Array> {
   const page = {
     signal: new AbortController().signal,
     tell: () => {},
@@ -55,7 +64,7 @@ async function render(graph: MixGraph, samples: Float32Array): Promise<Float32Ar
         samples.slice(index * sourceChunkFrames, (index + 1) * sourceChunkFrames),
       ]),
   };
-  const request = { graph: packGraph(graph), start: 0, end: 48_000, inBlocks: false, module: builtModule };
+  const request = { graph: packGraph(graph), start: 0, end, inBlocks: false, module: builtModule };
   const [left] = await new RenderJob(request, page).run();
   return left;
 }
@@ -101,5 +110,32 @@ describe.each(['clip', 'track', 'bus', 'master'])('with effects of a %s', (place
       const difference = output.map((sample, i) => sample - (expected[i] ?? 0));
       expect(peakOf(difference)).toBeLessThan(1e-5);
     }
+  });
+});
+
+describe('a pre-roll does not change clips that begin before it is over', () => {
+  const later = makeClip({ id: 'later', start: 150_000 });
+  const latency = 2048;
+  /** Expects a clip from a frame on. */
+  const expectClip = ([left]: Float32Array[], start: number) => {
+    const output = left.subarray(start + latency, start + 70_000);
+    expect(peakOf(output.map((sample, i) => sample - noise[i]))).toBeLessThan(1e-5);
+  };
+
+  test.each([
+    ['stereo', false],
+    ['surround', true],
+  ])('after a jump in a %s mix', (_, surround) => {
+    const tracks = [makeTrack({ clips: [{ ...later, channels: 2 }], six: surround, fx: [neutral] })];
+    const skip = { start: 10_000, end: 140_000 };
+    expectClip(startPlayer({ rate, surround, tracks }, noise, { skip }).play(90_000), 20_000);
+  });
+
+  test('when one is inserted during playback', () => {
+    const graphOf = (...clips: MixClip[]) => ({ rate, tracks: [makeTrack({ clips, fx: [neutral] })] });
+    const test = startPlayer(graphOf(later), noise, {});
+    test.play(12_800);
+    test.set(graphOf(makeClip({ id: 'inserted', start: 20_000 }), later), sourcesOf(noise));
+    expectClip(test.play(90_000), 20_000 - 12_800);
   });
 });
