@@ -149,7 +149,9 @@ export class Player {
     const remaining = this.#releaseRemaining;
     const frames = Math.min(remaining, outputs[0].length);
     this.#releaseRemaining -= frames;
-    this.#mix.render(this.#position.frame + this.#releaseFrames - remaining, frames, outputs, 0, frames);
+    // Playback that still waited for pre-rolls stays silent.
+    if (this.#preRollRemaining <= 0)
+      this.#mix.render(this.#position.frame + this.#releaseFrames - remaining, frames, outputs, 0, frames);
     for (const output of outputs) {
       for (let i = 0; i < frames; i++)
         output[i] *= fadeCurve((remaining - i) / this.#releaseFrames, cosineCurve);

@@ -139,3 +139,11 @@ describe('a pre-roll does not change clips that begin before it is over', () => 
     expectClip(test.play(90_000), 20_000 - 12_800);
   });
 });
+
+test('playback that is stopped during a pre-roll stays silent', () => {
+  const leveler = { key: 'leveler', kind: 36, params: [], enabled: true, preRoll: 144_000 };
+  const test = startPlayer(oneClip('track', [leveler], {}), noise, {});
+  test.play(128);
+  test.player.receive({ type: 'stop' });
+  expect(peakOf(test.play(1280)[0])).toBe(0);
+});
