@@ -89,8 +89,18 @@ export function preRollDistance(length: number): number {
 export function preRollLookahead({ tracks, master }: PackedGraph): (track: PackedTrack) => number {
   const buses = tracks.filter(({ bus }) => bus);
   const shared = Math.max(...[master, ...buses].map(({ fx }) => preRollOfChain(fx)));
-  return (track) => preRollDistance(Math.max(shared, preRollOfTrack(track)));
+  // Pre-rolls end before those of cut clips, and read the audio behind them.
+  const mutedFrames = Math.max(0, ...tracks.map(mutedFramesOf));
+  return (track) => {
+    const distance = preRollDistance(Math.max(shared, preRollOfTrack(track)));
+    return distance > 0 ? distance + mutedFrames : 0;
+  };
 }
+
+/** The longest pre-roll that clips of a track have themselves, in frames. */
+const mutedFramesOf = memoize(({ clips }: PackedTrack) =>
+  clips.reduce((longest, { start, audibleStart }) => Math.max(longest, audibleStart - start), 0),
+);
 
 /** The longest pre-roll that the effects of a track and its clips need, in frames. */
 const preRollOfTrack = memoize(({ fx, clips }: PackedTrack) =>

@@ -147,3 +147,14 @@ test('playback that is stopped during a pre-roll stays silent', () => {
   test.player.receive({ type: 'stop' });
   expect(peakOf(test.play(1280)[0])).toBe(0);
 });
+
+test('a mixdown has the audio for pre-rolls before that of a cut clip', async () => {
+  const clip = makeClip({ start: 90_000, offset: 90_000, preRoll: 90_000, fx: [highPass] });
+  const output = await render(
+    { rate, tracks: [makeTrack({ clips: [clip], fx: [denoise] })] },
+    noise,
+    120_000,
+  );
+  expect(peakOf(output)).toBeGreaterThan(0.0001);
+  expect(peakOf(output)).toBeLessThan(0.04);
+});
