@@ -126,19 +126,30 @@ test('explains why an effect cannot be applied', async () => {
   );
 });
 
-test.each<{ def: EffectDefinition; around: number }>([
-  { def: autoClickRemover, around: 4 },
-  { def: autoClickRemover, around: 100 },
-  { def: declicker, around: 4 },
-  { def: clickPopEliminator, around: 30 },
-])('$def.name repairs a click that is selected with $around samples around it', async ({ def, around }) => {
+/** A sound with a click at frame 10,000. */
+function makeClick() {
   const voice = Float32Array.from(
     { length: 20_000 },
     (_, i) => 0.2 * Math.sin(i / 30) + 0.1 * Math.sin(i / 11),
   );
   const clicked = voice.slice();
   for (let i = 10_000; i < 10_006; i++) clicked[i] += 0.3;
-  const state = { ...makeState([]), channels: [SampleChannel.fromSamples(clicked)] };
+  return { voice, state: { ...makeState([]), channels: [SampleChannel.fromSamples(clicked)] } };
+}
+
+test('a click beside the range changes nothing', async () => {
+  const { state } = makeClick();
+  const { state: repaired } = await renderEffect({ def: declicker, state, start: 11_000, end: 15_000 });
+  expect(repaired).toBe(state);
+});
+
+test.each<{ def: EffectDefinition; around: number }>([
+  { def: autoClickRemover, around: 4 },
+  { def: autoClickRemover, around: 100 },
+  { def: declicker, around: 4 },
+  { def: clickPopEliminator, around: 30 },
+])('$def.name repairs a click that is selected with $around samples around it', async ({ def, around }) => {
+  const { voice, state } = makeClick();
   const range = { start: 10_000 - around, end: 10_006 + around };
   const repaired = await renderEffect({ def, state, ...range });
   const samples = repaired.state.channels[0].toArray();

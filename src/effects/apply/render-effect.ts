@@ -1,4 +1,5 @@
 import type { ChannelMask } from '../../audio/edits';
+import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { UserError } from '../../core/command';
 import type { ChannelRoute } from '../../engine/mix/chain';
@@ -62,12 +63,29 @@ async function renderProcess({ def, values, state, start, end, mask, route, doc,
     selected: routeUsedOutputs(route, range.length, mask),
   });
   const made = routeOutputs(processed.channels, range, route);
-  const unchanged = made.every((channel, c) => channel === range[c] || mask?.[c] === false);
   // Effects with context keep the length.
-  const channels = context > 0 ? made.map((channel) => channel.slice(start - first, end - first)) : made;
+  const withoutContext = (channel: SampleChannel) =>
+    context > 0 ? channel.slice(start - first, end - first) : channel;
+  const channels = made.map(withoutContext);
+  const unchanged = made.every(
+    (channel, c) =>
+      channel === range[c] ||
+      mask?.[c] === false ||
+      (context > 0 && hasSameSamples(channels[c], withoutContext(range[c]))),
+  );
   const spliced = unchanged ? state : spliceRendered(state, start, end, channels, mask, processed);
   const { length } = channels.at(mask?.indexOf(true) ?? 0)!;
   return { state: addEffectMarkers(spliced, start, processed.markers), length };
+}
+
+function hasSameSamples(channel: SampleChannel, other: SampleChannel): boolean {
+  let isSame = true;
+  channel.forEachRun(0, channel.length, (samples, frame) => {
+    if (!isSame) return;
+    const others = other.toArray(frame, frame + samples.length);
+    isSame = samples.every((sample, i) => sample === others[i]);
+  });
+  return isSame;
 }
 
 async function renderKernel({ def, values, state, start, end, mask, route, doc, ...options }: RenderWork) {
