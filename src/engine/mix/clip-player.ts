@@ -163,6 +163,8 @@ export class ClipPlayer {
    */
   #process(effects: MixEffects, signal: readonly Float64Array[], frames: number): void {
     const preRoll = Math.min(this.#preRoll, frames);
+    // After a jump, the clip's own pre-roll replaces the one that the effects wait for.
+    if (preRoll > 0 && effects.isInPreRoll) effects.restart();
     if (preRoll === 0 || preRoll === frames) {
       effects.process(signal, frames, preRoll > 0);
       return;

@@ -140,6 +140,15 @@ describe('a pre-roll does not change clips that begin before it is over', () => 
   });
 });
 
+test('a cut clip keeps its own pre-roll when a loop returns to it', () => {
+  const clip = { start: 100_000, length: 20_000, offset: 96_000, preRoll: 96_000 };
+  const loop = { start: 0, end: 150_000 };
+  const test = startPlayer(oneClip('clip', [denoise], clip), noise, { from: 130_000, loop });
+  const [left] = test.play(140_000);
+  expect(peakOf(left)).toBeGreaterThan(0.0001);
+  expect(peakOf(left)).toBeLessThan(0.04);
+});
+
 test('playback that is stopped during a pre-roll stays silent', () => {
   const leveler = { key: 'leveler', kind: 36, params: [], enabled: true, preRoll: 144_000 };
   const test = startPlayer(oneClip('track', [leveler], {}), noise, {});
