@@ -169,9 +169,8 @@ export class Player {
       this.#preRollRemaining -= automationFrames;
     }
     this.#declicker.wait(outputs);
-    // Playback begins with the next block.
-    const time = this.#host.time() + outputs[0].length / this.#host.rate;
-    if (this.#preRollRemaining <= 0) this.#reportPosition(this.#position.frame, time);
+    // Playback begins with the next block at the earliest. Without a report, the playhead would run ahead.
+    this.#reportPosition(this.#position.frame, this.#host.time() + outputs[0].length / this.#host.rate);
   }
 
   #play(outputs: readonly Float32Array[]): void {

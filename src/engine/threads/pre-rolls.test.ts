@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { builtModule } from '../../../tests/built-dsp';
 import type { ChainEntry } from '../mix/chain';
 import type { MixClip, MixGraph } from '../mix/graph';
@@ -149,12 +149,16 @@ test('a cut clip keeps its own pre-roll when a loop returns to it', () => {
   expect(peakOf(left)).toBeLessThan(0.04);
 });
 
-test('playback that is stopped during a pre-roll stays silent', () => {
+test('the playhead waits for a pre-roll, and playback that is stopped meanwhile stays silent', () => {
+  let now = 0;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now++);
   const leveler = { key: 'leveler', kind: 36, params: [], enabled: true, preRoll: 144_000 };
   const test = startPlayer(oneClip('track', [leveler], {}), noise, {});
-  test.play(128);
+  test.play(256);
+  expect(test.reports.at(-1)).toMatchObject({ type: 'pos', frame: 0, time: 256 / rate });
   test.player.receive({ type: 'stop' });
   expect(peakOf(test.play(1280)[0])).toBe(0);
+  clock.mockRestore();
 });
 
 test('a mixdown has the audio for pre-rolls before that of a cut clip', async () => {
