@@ -209,6 +209,24 @@ describe('a noise floor', () => {
     }
   });
 
+  it('returns after a fade with its noise, and not with drums of the same spectrum', () => {
+    const fade = (i: number) => Math.min(1, Math.abs(i / second - 4) / 0.3);
+    const hiss = noise(6 * second, -35).map((sample, i) => sample * fade(i));
+    const drums = noise(6 * second, -15, 5).map((sample, i) => {
+      return sample * fade(i) * 10 ** (-8 * ((i / second) % 0.5));
+    });
+    const music = hiss.map((sample, i) => (i < 4 * second ? sample : drums[i]));
+    const after = [4.4 * second, 5 * second] as const;
+    for (const effect of [denoise, hissReduction, adaptiveNoiseReduction]) {
+      const [silenced] = applyEffect(effect, {}, [hiss]);
+      const change = level(silenced.subarray(...after)) - level(hiss.subarray(...after));
+      expect(change, effect.name).toBeLessThan(-11);
+      const [preserved] = applyEffect(effect, {}, [music]);
+      const lost = preserved.map((sample, i) => sample - music[i]);
+      expect(level(lost.subarray(...after)) - level(music.subarray(...after)), effect.name).toBeLessThan(-40);
+    }
+  });
+
   it('is only applied in the selected frequency range', () => {
     const input = noise(2 * second, -50);
     for (const [focus, low, mid, high] of [

@@ -2,6 +2,7 @@ import { decibelsToGains } from '../kit/decibels';
 import { fillFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { PrefixSums } from '../kit/prefix-sums';
+import { HeldNoiseFloor } from './held-noise-floor';
 import { bassBins, NoiseClassifier } from './noise-classifier';
 
 /**
@@ -79,6 +80,7 @@ export class NoiseFloor {
   private uncertainties: usize;
   private means: usize;
   private classifier: NoiseClassifier;
+  private held: HeldNoiseFloor;
   private sums: PrefixSums;
   /** The number of frames with sound so far. */
   private age: i32 = 0;
@@ -88,6 +90,7 @@ export class NoiseFloor {
     this.uncertainties = allocateFloats(maxBins + 3);
     this.means = allocateFloats(maxBins + 3);
     this.classifier = new NoiseClassifier(maxBins);
+    this.held = new HeldNoiseFloor(maxBins);
     this.sums = new PrefixSums(maxBins);
   }
 
@@ -104,11 +107,17 @@ export class NoiseFloor {
    */
   update(powers: usize, levels: usize, bins: i32, seconds: f32, overlap: f32, quantile: f32): void {
     this.sums.load(levels, bins);
-    if (this.sums.mean(0, bins) < silence) return;
+    const mean = this.sums.mean(0, bins);
+    if (mean < silence) return;
     this.age++;
     this.classifier.analyze(levels, bins, seconds, overlap);
-    if (this.age <= max(1, <i32>(guessSeconds / seconds))) this.estimateInitial(powers, bins, quantile);
-    else this.track(bins, seconds, quantile);
+    if (this.age <= max(1, <i32>(guessSeconds / seconds))) {
+      this.estimateInitial(powers, bins, quantile);
+      this.held.restart(this.levels, bins);
+    } else {
+      this.track(bins, seconds, quantile);
+      this.held.update(this.levels, levels, mean, bins, seconds, overlap);
+    }
   }
 
   /** Writes the mean power of the noise in each bin, raised by `offset` dB. `quantile` is the one that was tracked. */
