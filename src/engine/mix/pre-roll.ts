@@ -75,9 +75,9 @@ export class PreRoll {
 
   /** Processes a piece if one is due at a frame of the timeline. Returns whether the pre-roll is over. */
   advance(frame: number): boolean {
+    if (frame < this.start) return false;
     // After a jump or an edit, the clips may have begun already.
     if (!this.#effects.isInPreRoll) return true;
-    if (frame < this.start) return false;
     const hadAudio = this.#done < this.#length;
     if (hadAudio) this.#readInput(this.#audioStart + (this.#done % this.#audioLength));
     else for (const channel of this.#signal) channel.fill(0);
