@@ -90,15 +90,15 @@ export function preRollLookahead({ tracks, master }: PackedGraph): (track: Packe
   const buses = tracks.filter(({ bus }) => bus);
   const shared = Math.max(...[master, ...buses].map(({ fx }) => preRollOfChain(fx)));
   // Pre-rolls end before those of cut clips, and read the audio behind them.
-  const mutedFrames = Math.max(0, ...tracks.map(mutedFramesOf));
+  const clipPreRoll = Math.max(0, ...tracks.map(clipPreRollOf));
   return (track) => {
     const distance = preRollDistance(Math.max(shared, preRollOfTrack(track)));
-    return distance > 0 ? distance + mutedFrames : 0;
+    return distance > 0 ? distance + clipPreRoll : 0;
   };
 }
 
 /** The longest pre-roll that clips of a track have themselves, in frames. */
-const mutedFramesOf = memoize(({ clips }: PackedTrack) =>
+const clipPreRollOf = memoize(({ clips }: PackedTrack) =>
   clips.reduce((longest, { start, audibleStart }) => Math.max(longest, audibleStart - start), 0),
 );
 
