@@ -11,8 +11,8 @@ const settleMs = 500;
 const startDelay = 0.05;
 const minChange = 0.001;
 /**
- * In seconds. Media elements round times to microseconds. Without a margin, the start of a frame could be rounded down
- * to the previous frame.
+ * In seconds. Playheads are rounded to samples, and media elements round times to microseconds. Without a margin, the
+ * start of a frame could be rounded down to the previous frame.
  */
 const frameMargin = 0.0005;
 
@@ -25,19 +25,28 @@ export interface SyncStep {
 /**
  * Computes the correction for a video at `current` that should be at `target`, both in seconds. During playback, small
  * drift is corrected by an invisible change of the playback rate. While paused, the video is in sync if it shows the
- * right frame.
+ * right frame. It seeks to the middle of that frame, since the first frame of some files starts several milliseconds
+ * late.
  */
 export function videoSyncStep(current: number, target: number, isPlaying: boolean, fps: number): SyncStep {
   const drift = current - target;
   const distance = Math.abs(drift);
   if (!isPlaying) {
-    const frameAt = (time: number) => Math.floor((time + frameMargin) * fps);
-    const isSameFrame = distance <= (fps > 0 ? 0.5 / fps : 0.02) && frameAt(current) === frameAt(target);
-    return isSameFrame ? {} : { seek: target };
+    if (fps === 0) return distance <= 0.02 ? {} : { seek: target };
+    const middle = frameMiddle(target, fps);
+    return Math.abs(current - middle) <= 0.25 / fps ? {} : { seek: middle };
   }
   if (distance > maxDrift) return { seek: target, rate: 1 };
   if (distance <= tolerance) return { rate: 1 };
   return { rate: Math.min(1 + maxRateChange, Math.max(1 - maxRateChange, 1 - 2 * drift)) };
+}
+
+/** The middle of the frame at `time`, in seconds. */
+function frameMiddle(time: number, fps: number): number {
+  // Frame rates are stored with three decimals. For those of NTSC, the rounding error would add up to whole frames.
+  const ntsc = (Math.round(fps * 1.001) * 1000) / 1001;
+  const rate = Math.abs(ntsc - fps) < 0.001 ? ntsc : fps;
+  return (Math.floor((time + frameMargin) * rate) + 0.5) / rate;
 }
 
 /**

@@ -103,7 +103,7 @@ test('plays the video in sync, holds its last frame, and releases it with the se
   for (const name of ['seeking', 'play']) element.addEventListener(name, () => events.push(name));
 
   session.setCursor(3 * rate);
-  await expect.poll(() => element.currentTime).toBeCloseTo(2, 2);
+  await expect.poll(() => element.currentTime).toBeCloseTo(2 + 0.5 / testFrameRate, 2);
   events.length = 0;
   await app.play();
   const drift = () => Math.abs(element.currentTime - (app.playhead / rate - 1));
