@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { multiplesBetween, pickRulerTicks } from './ruler-ticks';
+import { snapGridStep } from './snapping';
 
 test.each([
   ['decimal', 48, 4800, 2400, '2.0'],
@@ -16,6 +17,18 @@ test.each([
     expect(ticks.label(96_000)).toBe(label);
   },
 );
+
+test.each([
+  ['smpte2398', '00:01:00:00'],
+  ['smpte2997', '00:01:00:00'],
+  ['smpte24', '00:01:00:00'],
+  ['frames', '00:01:00:00'],
+])('a ruler in %s has ticks at whole seconds of timecode, and clips snap to them', (format, label) => {
+  const scale = { rate: 48_000, format, options: { fps: 12.5 } };
+  const ticks = pickRulerTicks(500, scale);
+  expect(ticks.label(60 * ticks.major)).toBe(label);
+  expect(snapGridStep(500, scale, 12)).toBe(ticks.minor);
+});
 
 test('ticks include both edges of the view, despite rounding errors', () => {
   expect(multiplesBetween(0.1 * 3, 0.3, 0.9)).toHaveLength(3);

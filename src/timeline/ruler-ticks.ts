@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import { formatRulerSeconds, pickBeatRulerStep, pickTimeRulerStep } from '../core/ui/ruler-steps';
-import { formatTimeText, type TimeOptions } from '../core/ui/time-format';
+import { formatTimeText, getTimecodeSecond, type TimeOptions } from '../core/ui/time-format';
 
 const labelSpacing = 70;
 const beatTickSpacing = 10;
@@ -36,9 +36,10 @@ export function pickRulerTicks(framesPerPixel: number, { rate, format, options }
     return { major: samples, minor: Math.max(1, samples / 10), label: fullLabel };
   }
   const shortLabel = (frame: number) => formatRulerSeconds(Math.max(0, frame / rate), seconds);
+  const second = getTimecodeSecond(format, options) * rate;
   return {
-    major: seconds * rate,
-    minor: minorTickStep(seconds) * rate,
+    major: seconds * second,
+    minor: minorTickStep(seconds) * second,
     label: format === 'decimal' || format === 'compact' ? shortLabel : fullLabel,
   };
 }

@@ -1,4 +1,5 @@
 import { pickBeatRulerStep } from '../core/ui/ruler-steps';
+import { getTimecodeSecond } from '../core/ui/time-format';
 import type { TimeScale } from './ruler-ticks';
 
 const snapPixels = 8;
@@ -34,8 +35,12 @@ export function nearbyGridLine(frame: number, step: number): number[] {
 }
 
 /** The step of the snap grid in frames, so that its lines are at least `spacing` pixels apart. */
-export function snapGridStep(framesPerPixel: number, scale: TimeScale, spacing: number): number {
-  if (scale.format === 'bars') return pickBeatRulerStep(framesPerPixel, scale.rate, scale.options, spacing);
-  const needed = (spacing * framesPerPixel) / scale.rate;
-  return (rulerSteps.find((step) => step >= needed) ?? 60) * scale.rate;
+export function snapGridStep(
+  framesPerPixel: number,
+  { rate, format, options }: TimeScale,
+  spacing: number,
+): number {
+  if (format === 'bars') return pickBeatRulerStep(framesPerPixel, rate, options, spacing);
+  const needed = (spacing * framesPerPixel) / rate;
+  return (rulerSteps.find((step) => step >= needed) ?? 60) * getTimecodeSecond(format, options) * rate;
 }

@@ -109,6 +109,15 @@ export function getBeatSeconds({ tempo, beatNote }: TimeOptions): number {
   return ((60 / positiveOr(tempo, 120)) * 4) / positiveOr(beatNote, 4);
 }
 
+/**
+ * The duration of a second of timecode in seconds. At 23.976 frames per second, its 24 frames take a little longer.
+ * Drop-frame timecode keeps up with the clock instead.
+ */
+export function getTimecodeSecond(format: string, { fps }: TimeOptions): number {
+  const frameRate = frameRateOf(format, fps);
+  return frameRate && frameRate.drop === 0 ? frameRate.nominal / frameRate.real : 1;
+}
+
 /** The video frame rate of the current time format, for snapping. */
 export function getTimeFormatFrameRate(prefs: Prefs): number {
   return frameRateOf(prefs.get('timeFormat'), prefs.get('customFps'))?.real ?? 30;
