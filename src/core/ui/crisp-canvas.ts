@@ -57,6 +57,8 @@ export class CrispCanvas {
   clear(): void {
     this.context.setTransform(1, 0, 0, 1, 0, 0);
     this.context.clearRect(0, 0, this.el.width, this.el.height);
+    // If nothing is drawn after it, Chromium's GPU rasterization can lose a clear of the whole canvas.
+    this.context.clearRect(0, 0, 1, 1);
     this.context.setTransform(this.dpr, 0, 0, this.dpr, 0, 0);
   }
 
