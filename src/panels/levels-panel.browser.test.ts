@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import '../styles/base.css';
 import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
+import { CrispCanvas } from '../core/ui/crisp-canvas';
 import { createEditorApp } from '../waveform/commands/test-app';
 import { registerEditorPanels } from './registration';
 import { nextFrame } from './test-panels';
@@ -66,7 +67,7 @@ test('full scale lights the clip indicator until it is clicked', async () => {
 test('the meter is not redrawn during silence, nor while hidden', async () => {
   let now = 0;
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100));
-  const draw = vi.spyOn(CanvasRenderingContext2D.prototype, 'clearRect');
+  const draw = vi.spyOn(CrispCanvas.prototype, 'clear');
   const drawings = async (frames: number) => {
     draw.mockClear();
     for (let i = 0; i < frames; i++) await nextFrame();
