@@ -31,6 +31,7 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   await app.recorder!.stop();
@@ -221,6 +222,22 @@ test('a microphone that is switched off during a recording is reported', async (
   await expect.poll(() => app.recorder!.take!.peak).toBeGreaterThan(0);
   app.engine.input!.stream.getAudioTracks()[0].enabled = false;
   await expect.poll(() => notices).toEqual([expect.stringMatching(/^No audio is coming in/)]);
+});
+
+test('input that arrives late because the page was blocked is neither lost nor reported as missing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  openRamp();
+  await record();
+  app.engine.emit('record-data', [Float32Array.of(0.5), Float32Array.of(0.5)]);
+  vi.advanceTimersByTime(3050);
+  const receiveEnd = vi.fn();
+  app.engine.once('record-end', receiveEnd);
+  const stopped = app.recorder!.stop();
+  await null;
+  vi.advanceTimersByTime(1050);
+  await stopped;
+  expect(receiveEnd).toHaveBeenCalled();
+  expect(notices).toEqual([]);
 });
 
 describe('the input', () => {

@@ -19,6 +19,8 @@ const displayIntervalMs = 120;
 const stallTimeoutMs = 3000;
 /** The longest wait for the last block of input. A disconnected device may never send it. */
 const lastBlockTimeoutMs = 1000;
+/** The wait for pending input after a timeout. If the page was blocked, browsers may run all due timers first. */
+const pendingInputMs = 100;
 
 export interface RecordOptions extends RecordingOptions {
   /** The id of the input device. Default: the one chosen in the settings. */
@@ -170,9 +172,8 @@ export class Recorder {
       engine.resumeOutput();
       this.#watchInput(true);
     };
-    // After the page was blocked, browsers may run timers before pending messages.
     const checkSoon = () => {
-      this.#stallTimer = setTimeout(check);
+      this.#stallTimer = setTimeout(check, pendingInputMs);
     };
     this.#stallTimer = setTimeout(checkSoon, isStalled ? stallTimeoutMs : stallTimeoutMs * 2 ** this.#stalls);
   }
@@ -287,8 +288,7 @@ export class Recorder {
 function endCapture(engine: AudioEngine): Promise<void> {
   return new Promise((resolve) => {
     engine.once('record-end', resolve);
-    // The second timer lets pending messages arrive first, as in `#watchInput`.
-    setTimeout(() => setTimeout(resolve), lastBlockTimeoutMs);
+    setTimeout(() => setTimeout(resolve, pendingInputMs), lastBlockTimeoutMs);
     engine.setRecording(false);
   });
 }
