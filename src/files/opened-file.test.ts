@@ -45,3 +45,18 @@ test.each([
   const parts = await foreignMetadataOf(document, { ...document.state, length }, fileRate);
   expect(parts.map(({ body }) => utf8Text(body)).sort()).toEqual([...kept].sort());
 });
+
+test('a file drops its chapters when a passage is cut and pasted elsewhere, until that is undone', async () => {
+  const channel = SampleChannel.silence(44_100);
+  const document = new AudioDocument({ name: 'Song.flac', sampleRate: 44_100, channels: [channel] });
+  await rememberOpenedFile(document, flac());
+  const { state } = document;
+  const countParts = async () =>
+    (await foreignMetadataOf(document, { ...state, length: channel.length }, 44_100)).length;
+  const [passage, rest] = [channel.slice(0, 9000), channel.slice(9000)];
+  document.record('Cut', { ...state, channels: [rest] });
+  document.record('Paste', { ...state, channels: [rest.concat(passage)] });
+  expect(await countParts()).toBe(1);
+  document.history.goTo(0);
+  expect(await countParts()).toBe(comments.length + 1);
+});

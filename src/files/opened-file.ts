@@ -1,4 +1,5 @@
 import type { AudioDocument } from '../audio/audio-document';
+import { stateLength } from '../audio/state';
 import type { Marker } from '../core/documents/markers';
 import { rememberFileOptions } from './export/document-options';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
@@ -35,7 +36,14 @@ export async function foreignMetadataOf(
   fileRate: number,
 ): Promise<readonly ForeignMetadata[]> {
   const opened = openedFiles.get(document);
-  const sameDuration = opened && Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
+  const { entries, index } = document.history;
+  // Includes the steps before: after a cut and a paste elsewhere, the duration is the same again, but not the times.
+  const sameDuration =
+    opened &&
+    hasDurationOf(opened, length, sampleRate) &&
+    entries
+      .slice(0, index + 1)
+      .every(({ state }) => hasDurationOf(opened, stateLength(state), state.sampleRate));
   const sameFrames = sameDuration && opened.sampleRate === fileRate;
   const sameMarkers = sameFrames && opened.markers === markers;
   return (await (opened?.parts ?? readStoredMetadata(document))).flatMap((part) => {
@@ -47,6 +55,10 @@ export async function foreignMetadataOf(
       ? [{ ...part, body: resample(part.body, opened.sampleRate, fileRate) }]
       : [];
   });
+}
+
+function hasDurationOf(opened: OpenedFile, length: number, sampleRate: number): boolean {
+  return Math.abs(length - (opened.length * sampleRate) / opened.sampleRate) < 1;
 }
 
 /** For documents that were recovered after a crash. */
