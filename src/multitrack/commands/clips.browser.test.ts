@@ -50,6 +50,24 @@ test('repeated splits apply to the selected parts, and undo restores the selecti
   expect([...session.selectedClips]).toEqual(['a', 'b']);
 });
 
+test('repeated ripple deletions apply to all pieces of a selected clip, and to the automation', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  const volume = [0, 40000].map((t) => ({ t, v: -t / 10000 }));
+  session.changeTrack('Automate', session.selectedTrack!, { automation: { volume, pan: [] } });
+  session.selectClips(['a']);
+  for (const start of [30000, 10000]) {
+    session.setSelection(start, start + 1000);
+    await app.commands.run('edit.rippleTimeClips');
+  }
+  const { clips, tracks } = session.state;
+  expect(clips.map(({ start, length }) => [start, length])).toEqual([
+    [0, 10000],
+    [10000, 19000],
+    [29000, 17000],
+  ]);
+  expect(tracks[0].automation.volume.at(-1)!.t).toBe(38000);
+});
+
 test('the distance of a nudge depends on the zoom', async () => {
   const { app, session, view } = await showSession({ id: 'a', start: 10 * second });
   session.selectClips(['a']);

@@ -8,6 +8,7 @@ import {
   rippleDeleteTime,
   type TimeScope,
 } from '../../session/edits/time';
+import { selectionAfterDeletion } from '../../session/edits/trim';
 import {
   hasSelectedClips,
   hasTimeSelection,
@@ -68,10 +69,12 @@ function timeCommand(
     label,
     enabled: (session) => hasTimeSelection(session) && enabled(session),
     run(session, app) {
-      const { start, end } = session.selection;
+      const { selection, selectedClips } = session;
+      const { start, end } = selection;
       const sourceLength = (id: string) => session.sourceLength(id);
       const state = rippleDeleteTime(session.state, start, end, { ...scope(session), sourceLength });
-      const deleted = session.apply('Ripple Delete', state, { selection: { start, end: start } });
+      const clips = selectionAfterDeletion(session.state, state, selectedClips);
+      const deleted = session.apply('Ripple Delete', state, { selection: { start, end: start }, clips });
       if (!deleted) app.setStatus('Nothing to delete in the selected time');
     },
   });

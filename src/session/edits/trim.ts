@@ -98,6 +98,16 @@ export function selectionAfterSplit(
   return Array.from(selected, (id) => rightPieces.get(id) ?? id);
 }
 
+/** The selection after time was deleted: all remaining pieces, so that the next deletion applies to them, too. */
+export function selectionAfterDeletion(
+  before: SessionState,
+  after: SessionState,
+  selected: ReadonlySet<string>,
+): string[] {
+  const pieces = new Set([...selected, ...selectionAfterSplit(before, after, selected)]);
+  return after.clips.map(({ id }) => id).filter((id) => pieces.has(id));
+}
+
 /**
  * Moves an edge of a clip without moving its audio, up to the opposite edge and the ends of its source. A source length
  * of 0 stands for missing media and sets no limit.
