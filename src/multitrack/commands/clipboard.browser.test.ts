@@ -38,6 +38,25 @@ test('cuts and copies within the time selection only if a selected clip is in it
   expect(session.state.clips.at(-1)!.offset).toBe(0.25 * second);
 });
 
+test('repeated deletions of time apply to all pieces of a selected clip', async () => {
+  const { app, session } = await showSession({ id: 'a' });
+  session.selectClips(['a']);
+  for (const [start, command] of [
+    [0.2, 'edit.delete'],
+    [0.6, 'edit.cut'],
+    [0.4, 'edit.delete'],
+  ] as const) {
+    session.setSelection(start * second, (start + 0.1) * second);
+    await app.commands.run(command);
+  }
+  expect(places(session)).toEqual([
+    [0, 0, 0.2],
+    [0, expect.closeTo(0.3), 0.4],
+    [0, 0.5, 0.6],
+    [0, expect.closeTo(0.7), 1],
+  ]);
+});
+
 test('deletes whole groups, and reports the deleted clips on hidden tracks', async () => {
   const { app, session } = await showSession({ id: 'a' }, { id: 'b' }, { id: 'c' });
   const { tracks } = session.state;

@@ -4,6 +4,7 @@ import { pluralize } from '../../core/pluralize';
 import type { SessionDocument } from '../../session/document';
 import { removeClips } from '../../session/edits/clips';
 import { cutTimeFromClips } from '../../session/edits/time';
+import { selectionAfterDeletion } from '../../session/edits/trim';
 import type { SessionState } from '../../session/records';
 import { copySessionClips, isSessionClipboard, pasteIntoSession } from '../../session-work/media/clipboard';
 import { hasClipsInTimeSelection } from './clips';
@@ -17,7 +18,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
     enabled: hasSelectedClips,
     run: notifyHiddenDeletions((session, app) => {
       app.clipboard = copySelected(session);
-      return session.apply('Cut', withoutSelected(session));
+      return applyDeletion(session, 'Cut');
     }),
   }),
   'edit.copy': bindToSession({
@@ -50,10 +51,7 @@ export const sessionClipboardCommands: Record<string, Partial<Command>> = {
 
 const deleteSelected = notifyHiddenDeletions((session) => {
   const clipsLabel = session.selectedClips.size > 1 ? 'Delete Clips' : 'Delete Clip';
-  return session.apply(
-    hasClipsInTimeSelection(session) ? 'Delete Time' : clipsLabel,
-    withoutSelected(session),
-  );
+  return applyDeletion(session, hasClipsInTimeSelection(session) ? 'Delete Time' : clipsLabel);
 });
 
 /** The time selection only applies if a selected clip is in it. Otherwise, it was made for another purpose. */
@@ -64,6 +62,13 @@ function copySelected(session: SessionDocument) {
     session.clipSelection,
     hasClipsInTimeSelection(session) ? [start, end] : undefined,
   );
+}
+
+/** Deletes the selected clips, or their parts in the time selection. The remaining parts stay selected. */
+function applyDeletion(session: SessionDocument, label: string) {
+  const state = withoutSelected(session);
+  const clips = selectionAfterDeletion(session.state, state, session.selectedClips);
+  return session.apply(label, state, { clips });
 }
 
 function withoutSelected(session: SessionDocument): SessionState {
