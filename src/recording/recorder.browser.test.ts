@@ -228,6 +228,8 @@ test('input that arrives late because the page was blocked is neither lost nor r
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   openRamp();
   await record();
+  await recorded(8000);
+  vi.setTimerTickMode('manual');
   app.engine.emit('record-data', [Float32Array.of(0.5), Float32Array.of(0.5)]);
   vi.advanceTimersByTime(3050);
   const receiveEnd = vi.fn();
