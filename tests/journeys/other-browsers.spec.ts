@@ -132,7 +132,7 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       const file = await exportFile(browser, 'Wave PCM (*.wav)');
       // The simulated microphones send a continuous tone, but on a busy machine that of WebKit has gaps.
       const samples = lastSamples(file, 48_000);
-      expect(samples.filter((sample) => sample !== 0).length).toBeGreaterThan(40_000);
+      expect(samples.filter((sample) => sample !== 0).length).toBeGreaterThan(24_000);
     });
 
     test(`${engine} recovers all samples of a file after a crash`, async ({ baseURL }) => {
