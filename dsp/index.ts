@@ -50,7 +50,7 @@ export {
   rs_process,
   rs_tune,
 } from './resample';
-export { rs_click_detect, rs_declick, rs_fill_gap, rs_mend_click } from './restoration/clicks';
+export { rs_click_detect, rs_declick, rs_fill_gap, rs_repair_click } from './restoration/clicks';
 export { rs_declip } from './restoration/declip';
 export { rs_heal_gap } from './restoration/gap-healer';
 export { rs_sound_learn, rs_sound_remove } from './restoration/sound-removal';

@@ -56,7 +56,7 @@ export function boot(): void {
   for (const register of bootRegistrations) register(app);
   mountShell(app, document.getElementById('app')!);
   for (const load of deferredRegistrations) void load().then((register) => register(app));
-  // Set without an event, so that it is neither announced nor shown as a notice.
+  // Set without the event: screen readers would announce it, and phones would show it over the window.
   app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
   app.on('status', (text, temporary) => text && !temporary && announce(text));
   void offerRecovery(app);

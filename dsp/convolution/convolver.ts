@@ -97,7 +97,7 @@ export class Convolver {
     }
     if (this.time == maxPartitionFrames) this.time = 0;
     this.output(this.current, left, right);
-    if (this.prepared && this.next.running) this.crossfade(left, right);
+    if (this.prepared && this.next.isOutputComplete) this.crossfade(left, right);
   }
 
   /** `end` is the address of the end of the channel's latest whole block. */

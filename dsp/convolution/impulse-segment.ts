@@ -41,8 +41,7 @@ export class ImpulseSegment {
     this.startedBlocks = 0;
   }
 
-  /** Whether the output is complete. */
-  get running(): bool {
+  get isOutputComplete(): bool {
     return this.startedBlocks == 2 || this.count == 0;
   }
 

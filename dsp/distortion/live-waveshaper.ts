@@ -60,7 +60,7 @@ export class LiveWaveshaper implements CrossfadedSets {
     this.shapers[set].rampToTarget(0);
   }
 
-  latencyFrames(): i32 {
+  settlingFrames(): i32 {
     return this.latency;
   }
 

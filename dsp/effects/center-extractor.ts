@@ -35,9 +35,12 @@ const one = f32x4.splat(1);
 const two = f32x4.splat(2);
 const minPower = f32x4.splat(1e-20);
 
-/** The width of the soft border behind the discriminations, as a multiple of them. */
+/**
+ * The width of the transition beyond each discrimination, as a multiple of it: without Crossover Bleed, and what full
+ * bleed adds.
+ */
 const minTransition: f32 = 0.3;
-const maxTransition: f32 = 4;
+const bleedTransition: f32 = 4;
 
 /** The time, in seconds, after which the share given by Spectral Decay Rate is left of a bin's membership. */
 const decaySeconds: f32 = 0.01;
@@ -112,7 +115,7 @@ export class CenterExtractor extends SpectralEffect {
     const phaseWeight: f32 = 2.0 * left * right;
     const perLevel = f32x4.splat(1 / max<f32>(levelTolerance, 0.005));
     const perPhase = f32x4.splat(phaseWeight / max<f32>(phaseTolerance, 0.01));
-    const perBorder = f32x4.splat(1 / (minTransition + maxTransition * (this.value(bleed) / 100)));
+    const perBorder = f32x4.splat(1 / (minTransition + bleedTransition * (this.value(bleed) / 100)));
     const steps = <f32>frames.hop / (this.rate * decaySeconds);
     const memory = f32x4.splat(<f32>Math.pow(this.value(decay) / 100, steps));
     const leftShare = f32x4.splat(left);

@@ -24,7 +24,8 @@ const maxDelay: f32 = 26;
 const minSpeed: f32 = 0.05;
 const maxSpeed: f32 = 10;
 /**
- * The highest pitch deviation of the chorus, and the product of its range in ms and its frequency in Hz that causes it.
+ * The highest pitch deviation of the chorus. Its sweep reaches that if the range in ms times the frequency in Hz is
+ * `maxRangeSpeed`.
  */
 const maxPitchDeviation: f32 = 0.03;
 const maxRangeSpeed: f32 = (1000 * maxPitchDeviation) / <f32>Math.PI;

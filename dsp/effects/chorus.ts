@@ -63,9 +63,9 @@ export class Chorus extends ModulatedEffect {
   protected updateModulation(): void {
     const atOnce = this.isCleared;
     const count = clamp(this.value(voices), 2, <f32>maxVoices);
-    const centreDelay = clamp(this.value(delay), 1, 50) / 1000;
+    const centerDelay = clamp(this.value(delay), 1, 50) / 1000;
     const speed = clamp(this.value(delaySpeed), 0.02, 12);
-    const delayRange = min(modulationDepth * centreDelay, maxPitchDeviation / (Mathf.PI * speed));
+    const delayRange = min(modulationDepth * centerDelay, maxPitchDeviation / (Mathf.PI * speed));
     const spreadRange = clamp(this.value(spread), 0, 200) / 1000;
     this.activeVoices = <i32>ceil(max(count, atOnce ? 0 : this.lastCount));
     this.lastCount = count;
@@ -74,7 +74,7 @@ export class Chorus extends ModulatedEffect {
       const voice = this.voices[i];
       // While the number of voices changes, the last one fades.
       const gain = clamp(count - <f32>i, 0, 1);
-      voice.planDelay(centreDelay - delayRange / 2 + spreadRange * voice.phase, delayRange, speed, atOnce);
+      voice.planDelay(centerDelay - delayRange / 2 + spreadRange * voice.phase, delayRange, speed, atOnce);
       voice.planLevel(
         gain,
         clamp(this.value(depth), 0, 15),
@@ -85,7 +85,7 @@ export class Chorus extends ModulatedEffect {
       );
     }
     // Delays ramp from their last value.
-    const minDelay = (centreDelay - delayRange / 2) * this.rate;
+    const minDelay = (centerDelay - delayRange / 2) * this.rate;
     this.minDelay = atOnce ? minDelay : min(minDelay, this.lastMinDelay);
     this.lastMinDelay = minDelay;
     this.feedbackGain.rampTo(clamp(this.value(feedback) / 100, 0, 0.9) / count, atOnce);

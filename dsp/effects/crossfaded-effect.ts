@@ -21,7 +21,7 @@ export abstract class CrossfadedEffect extends Effect implements CrossfadedSets 
     return this.frameSize();
   }
 
-  latencyFrames(): i32 {
+  settlingFrames(): i32 {
     return this.latency();
   }
 

@@ -57,16 +57,16 @@ export class DeEsser extends StereoEffect {
     this.bandOnly.rampTo(this.switchAmount(mode), frames);
     this.removedOnly.rampTo(this.switchAmount(sibilanceOnly), frames);
     const rampFrames = this.rampFrames;
-    const centreFrequency = clamp(this.setting(frequency), 1000, 16000);
+    const centerFrequency = clamp(this.setting(frequency), 1000, 16000);
     const halfWidth = clamp(this.setting(bandwidth), 100, 10000) / 2;
-    const low: f64 = max<f32>(20, centreFrequency - halfWidth);
-    const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), centreFrequency + halfWidth));
-    const centre = Math.sqrt(low * high);
-    const q = centre / (high - low);
-    this.design.bandpass(this.sidechainFilter.at(0), centre, q * seriesBandwidth, rampFrames);
-    this.design.bandpass(this.sidechainFilter.at(1), centre, q * seriesBandwidth, rampFrames);
+    const low: f64 = max<f32>(20, centerFrequency - halfWidth);
+    const high: f64 = max(1.05 * low, min(min<f64>(20000, 0.48 * this.rate), centerFrequency + halfWidth));
+    const center = Math.sqrt(low * high);
+    const q = center / (high - low);
+    this.design.bandpass(this.sidechainFilter.at(0), center, q * seriesBandwidth, rampFrames);
+    this.design.bandpass(this.sidechainFilter.at(1), center, q * seriesBandwidth, rampFrames);
     const maxReduction = clamp(this.setting(reduction), 0, 40);
-    this.design.bandpass(this.bandFilter.at(0), centre, q * Math.pow(10, -maxReduction / 40), rampFrames);
+    this.design.bandpass(this.bandFilter.at(0), center, q * Math.pow(10, -maxReduction / 40), rampFrames);
     this.curve.set(clamp(this.value(threshold), -80, 0), Infinity, knee, clamp(this.value(reduction), 0, 40));
     this.smoother.set(attack, release);
   }

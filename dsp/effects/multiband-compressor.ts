@@ -39,8 +39,8 @@ const noCeiling: f32 = 1e6;
 /**
  * Kind 33: four bands, each with a compressor of its own, and a limiter for their sum.
  *
- * The limiter works above its threshold, and its make-up gain raises the peaks to the margin. If the margin is below
- * the threshold, it is the threshold, and there is no make-up gain.
+ * Peaks above the limiter's threshold are limited, and make-up gain raises them to the margin. A margin below the
+ * threshold is the ceiling itself, without make-up gain.
  */
 export class MultibandCompressor extends StereoEffect {
   private splitter: BandSplitter;

@@ -67,8 +67,8 @@ export abstract class NoiseEffect extends SpectralEffect {
   }
 
   /**
-   * Makes bins open around a level above the noise, but never at the level of the noise itself, unless `level` is
-   * below 0.
+   * Centres the gate's transition on `level` dB above the noise. It begins at the level of the noise at the earliest,
+   * unless `level` is negative.
    */
   protected openAround(gate: SpectralGate, level: f32, transition: f32): void {
     gate.threshold = max(min<f32>(0, level), level - transition / 2);

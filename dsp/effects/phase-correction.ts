@@ -65,7 +65,7 @@ export class PhaseCorrection extends SpectralEffect {
     return this.latency() / 2;
   }
 
-  latencyFrames(): i32 {
+  settlingFrames(): i32 {
     // A channel can be shifted later by up to half of the latency.
     return this.latency() + this.latency() / 2;
   }

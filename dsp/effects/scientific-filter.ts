@@ -44,7 +44,7 @@ export class ScientificFilter extends CrossfadedEffect {
     return 0;
   }
 
-  latencyFrames(): i32 {
+  settlingFrames(): i32 {
     const edge = clamp(this.setting(cutoff), 10, 20000);
     const width = abs(clamp(this.setting(highCutoff), 10, 20000) - edge);
     const seconds = settlingPeriods / (<i32>this.setting(mode) < bandPass ? edge : max<f32>(1, width));

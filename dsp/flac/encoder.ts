@@ -1,7 +1,7 @@
 import { allocate, closeInstance, freeInstance, openInstance } from '../kit/memory';
 import { BitWriter } from './bit-writer';
+import { effortOf, StereoSearch } from './effort';
 import { writeFrameHeader } from './frame-header';
-import { effortOf, StereoSearch } from './levels';
 import { StereoPair } from './stereo-pair';
 import { StreamInfo } from './stream-info';
 import { Predictors, Subframe } from './subframe';

@@ -46,7 +46,7 @@ export class FixedPrediction {
   }
 
   /** Computes the residual, one value a frame. The first `taps` values are undefined. */
-  predict(samples: usize, frames: i32, numbers: usize): void {
+  writeErrors(samples: usize, frames: i32, errors: usize): void {
     const taps = this.taps;
     const factor1 = i32x4.splat(taps);
     const factor2 = i32x4.splat((taps * (1 - taps)) / 2);
@@ -54,7 +54,7 @@ export class FixedPrediction {
     const factor4 = i32x4.splat(taps == 4 ? -1 : 0);
     const end = samples + 4 * frames;
     // The four samples before the first one are read, too, but only affect undefined values.
-    for (; samples < end; samples += 16, numbers += 16) {
+    for (; samples < end; samples += 16, errors += 16) {
       const near = i32x4.add(
         i32x4.mul(factor1, v128.load(samples - 4)),
         i32x4.mul(factor2, v128.load(samples - 8)),
@@ -63,7 +63,7 @@ export class FixedPrediction {
         i32x4.mul(factor3, v128.load(samples - 12)),
         i32x4.mul(factor4, v128.load(samples - 16)),
       );
-      v128.store(numbers, i32x4.sub(v128.load(samples), i32x4.add(near, far)));
+      v128.store(errors, i32x4.sub(v128.load(samples), i32x4.add(near, far)));
     }
   }
 

@@ -49,7 +49,7 @@ export class LinearPrediction {
   }
 
   /** Computes the residual, one value a frame. The first `taps` values are undefined. */
-  predict(coding: Coding): void {
+  writeErrors(coding: Coding): void {
     const factor0 = f64x2.splat(coding.factor(0));
     const factor1 = f64x2.splat(coding.factor(1));
     const factor2 = f64x2.splat(coding.factor(2));
@@ -64,8 +64,8 @@ export class LinearPrediction {
     const factor11 = f64x2.splat(coding.factor(11));
     const long = coding.taps > 8;
     const end = this.samples + 8 * this.frames;
-    let numbers = coding.residual.numbers;
-    for (let at = this.samples; at < end; at += 32, numbers += 16) {
+    let errors = coding.residual.errors;
+    for (let at = this.samples; at < end; at += 32, errors += 16) {
       let early = f64x2.add(
         weighTaps(at, factor0, factor1, factor2, factor3),
         weighTaps(at - 32, factor4, factor5, factor6, factor7),
@@ -80,8 +80,8 @@ export class LinearPrediction {
       }
       early = f64x2.sub(v128.load(at), f64x2.floor(early));
       late = f64x2.sub(v128.load(at, 16), f64x2.floor(late));
-      v128.store64_lane(numbers, i32x4.trunc_sat_f64x2_s_zero(early), 0);
-      v128.store64_lane(numbers, i32x4.trunc_sat_f64x2_s_zero(late), 0, 8);
+      v128.store64_lane(errors, i32x4.trunc_sat_f64x2_s_zero(early), 0);
+      v128.store64_lane(errors, i32x4.trunc_sat_f64x2_s_zero(late), 0, 8);
     }
   }
 

@@ -14,7 +14,7 @@ const maxShortParameter: i32 = 14;
  */
 export class Residual {
   /** The prediction error of each frame. Those of the predictor's warm-up are not coded. */
-  readonly numbers: usize;
+  readonly errors: usize;
   private sums: StaticArray<u64>;
   private parameters: StaticArray<i32>;
   private order: i32 = 0;
@@ -25,7 +25,7 @@ export class Residual {
     blockSize: i32,
     private maxOrder: i32,
   ) {
-    this.numbers = allocate(4 * (blockSize + 4));
+    this.errors = allocate(4 * (blockSize + 4));
     this.sums = new StaticArray<u64>(2 << maxOrder);
     this.parameters = new StaticArray<i32>(2 << maxOrder);
   }
@@ -59,7 +59,7 @@ export class Residual {
       const parameter = this.parameters[parts + part];
       const start = this.startOf(part, this.order);
       out.write(parameter, 4 + method);
-      out.writeRice(this.numbers + 4 * start, this.startOf(part + 1, this.order) - start, parameter);
+      out.writeRice(this.errors + 4 * start, this.startOf(part + 1, this.order) - start, parameter);
     }
   }
 
@@ -70,8 +70,8 @@ export class Residual {
   private sumPartitions(order: i32): bool {
     const parts = 1 << order;
     for (let part = 0; part < parts; part++) {
-      const from = this.numbers + 4 * this.startOf(part, order);
-      const sum = sumMagnitudes(from, this.numbers + 4 * this.startOf(part + 1, order));
+      const from = this.errors + 4 * this.startOf(part, order);
+      const sum = sumMagnitudes(from, this.errors + 4 * this.startOf(part + 1, order));
       if (sum >= <u64>i32.MAX_VALUE) return false;
       this.sums[parts + part] = sum;
     }

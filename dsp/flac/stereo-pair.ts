@@ -1,6 +1,6 @@
 import { allocate } from '../kit/memory';
 import { BitWriter } from './bit-writer';
-import { StereoSearch } from './levels';
+import { StereoSearch } from './effort';
 import { Predictors, Subframe } from './subframe';
 
 /** The channel assignments of a frame header. */

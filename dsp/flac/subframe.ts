@@ -1,7 +1,7 @@
 import { BitWriter } from './bit-writer';
 import { Coding, Method } from './coding';
+import { Effort } from './effort';
 import { FixedPrediction } from './fixed-prediction';
-import { Effort } from './levels';
 import { LinearPrediction } from './linear-prediction';
 import { tooManyBits } from './residual';
 
@@ -95,7 +95,7 @@ export class Subframe {
     const fixed = this.predictors.fixed;
     const trial = this.predictors.trial;
     fixed.choose(this.samples, this.frames);
-    fixed.predict(this.samples, this.frames, trial.residual.numbers);
+    fixed.writeErrors(this.samples, this.frames, trial.residual.errors);
     trial.method = Method.Fixed;
     trial.taps = fixed.taps;
     this.keepSmaller(0);
@@ -110,7 +110,7 @@ export class Subframe {
       for (let part = 0; part < parts; part++) {
         const trial = this.predictors.trial;
         if (!linear.fit(trial, part, parts, this.depth)) continue;
-        linear.predict(trial);
+        linear.writeErrors(trial);
         trial.method = Method.Linear;
         this.keepSmaller(9 + trial.taps * trial.precision);
       }
@@ -120,9 +120,9 @@ export class Subframe {
   /** Keeps the trial if it is smaller than the best encoding so far. `extra`: the size of its predictor in bits. */
   private keepSmaller(extra: i32): void {
     const trial = this.predictors.trial;
-    const numbers = trial.residual.fit(this.frames, trial.taps);
-    if (numbers == tooManyBits) return;
-    trial.bits = numbers + trial.taps * this.depth + extra;
+    const residualBits = trial.residual.fit(this.frames, trial.taps);
+    if (residualBits == tooManyBits) return;
+    trial.bits = residualBits + trial.taps * this.depth + extra;
     if (trial.bits >= this.coding.bits) return;
     this.predictors.trial = this.coding;
     this.coding = trial;

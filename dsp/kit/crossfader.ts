@@ -13,8 +13,8 @@ export interface CrossfadedSets {
   isSetUp(set: i32): bool;
   /** Restarts a set from silence with the current settings. */
   restart(set: i32): void;
-  /** Samples until the output of a restarted set is complete. */
-  latencyFrames(): i32;
+  /** The settling time: the number of samples until the output of a restarted set is complete. */
+  settlingFrames(): i32;
   /** Processes sound in place with one of the sets. Channel c starts at `samples + c * stride`. */
   run(set: i32, samples: usize, stride: usize, frames: i32): void;
 }
@@ -25,7 +25,7 @@ export class Crossfader {
   private restarted: bool = true;
   /** Samples since the other set was restarted. -1: it is idle. */
   private elapsed: i32 = -1;
-  private latency: i32 = 0;
+  private settling: i32 = 0;
   private copies: usize;
   private copyStride: usize = pointerTo(0, maxFrames);
   private fadeFrames: f32;
@@ -54,7 +54,7 @@ export class Crossfader {
       if (this.elapsed < 0 && !sets.isSetUp(this.active)) {
         sets.restart(1 - this.active);
         this.elapsed = 0;
-        this.latency = sets.latencyFrames();
+        this.settling = sets.settlingFrames();
       }
       const count = this.elapsed < 0 ? frames : min(frames, maxFrames);
       if (this.elapsed < 0) sets.run(this.active, samples, stride, count);
@@ -70,7 +70,7 @@ export class Crossfader {
     }
     sets.run(this.active, samples, stride, count);
     sets.run(1 - this.active, this.copies, this.copyStride, count);
-    const waited = this.elapsed - this.latency;
+    const waited = this.elapsed - this.settling;
     this.elapsed += count;
     if (waited + count > 0) this.mix(samples, stride, count, waited);
     if (<f32>(waited + count) < this.fadeFrames) return;

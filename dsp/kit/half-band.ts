@@ -32,9 +32,9 @@ export class HalfBandUpsampler {
     const end = pointerTo(latest, count);
     const middle = pointerTo(0, this.halfWidth);
     for (let newest = latest; newest < end; newest += 16, target += 32) {
-      const centre = newest - middle;
-      const interpolated = convolve(centre, centre + 4, this.weights, this.halfWidth);
-      const original = v128.load(centre);
+      const center = newest - middle;
+      const interpolated = convolve(center, center + 4, this.weights, this.halfWidth);
+      const original = v128.load(center);
       v128.store(target, v128.shuffle<f32>(original, interpolated, 0, 4, 1, 5));
       v128.store(target, v128.shuffle<f32>(original, interpolated, 2, 6, 3, 7), 16);
     }
@@ -75,8 +75,8 @@ export class HalfBandDownsampler {
     const end = pointerTo(odd, count);
     const middle = pointerTo(0, this.halfWidth - 1);
     for (; odd < end; odd += 16, even += 16, target += 16) {
-      const centre = odd - middle;
-      const around = convolve(centre - 4, centre, this.weights, this.halfWidth);
+      const center = odd - middle;
+      const around = convolve(center - 4, center, this.weights, this.halfWidth);
       v128.store(target, f32x4.mul(half, f32x4.add(v128.load(even - middle), around)));
     }
   }

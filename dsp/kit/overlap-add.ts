@@ -45,7 +45,7 @@ export class OverlapAdd {
   /** The length of the synthesis window, in samples. */
   synthesisLength: i32 = 0;
   /** The centre of the synthesis window in a frame. */
-  centre: i32 = 0;
+  center: i32 = 0;
   /** The index of channel 0 in the state of kernels that process several sets of frames. */
   firstState: i32 = 0;
 
@@ -122,7 +122,7 @@ export class OverlapAdd {
     this.bins = this.fft.bins;
     this.synthesisLength = synthesisLength;
     this.analysisLength = analysisLength;
-    this.centre = analysisLength - synthesisLength / 2;
+    this.center = analysisLength - synthesisLength / 2;
     this.hop = synthesisLength / overlap;
     // The mean of a squared Hann window is 3/8.
     this.scale = <f32>(1 / (0.375 * <f64>overlap));

@@ -45,7 +45,7 @@ export class LiveLimiter implements CrossfadedSets {
     this.limiters[set].restart(this.lookahead, this.linked, this.limitsTruePeaks);
   }
 
-  latencyFrames(): i32 {
+  settlingFrames(): i32 {
     return this.lookahead + (this.limitsTruePeaks ? truePeakDelay : 0);
   }
 

@@ -18,8 +18,9 @@ const fadedFollowingSpeed: f32 = 0.3;
 const maxSpread: f32 = 4;
 /** The distance above the held floor, in dB, from which on a sound isn't the held noise. */
 const maxHeight: f32 = 5;
-/** A sound that has fallen by this from its recent peak, in dB, decays like a stroke, and isn't a noise that returns. */
+/** A sound that is further below its recent peak, in dB, decays like a stroke, and isn't a noise that returns. */
 const maxDecay: f32 = 1.5;
+/** The time constant with which that peak decays. */
 const peakSeconds: f32 = 0.1;
 const silence: f32 = -200;
 

@@ -11,10 +11,11 @@ import { bassBins, NoiseClassifier } from './noise-classifier';
 const maxNoiseDistance = f32x4.splat(1.15);
 
 /**
- * The speed at which the floor follows noise, and what is added before there was any, in dB/s. Lower: growing noise
- * stays for longer. Higher: more music counts as noise.
+ * The speed at which the floor follows noise, in dB/s. Lower: growing noise stays for longer. Higher: more music counts
+ * as noise.
  */
 const trackingSpeed: f32 = 30;
+/** The additional speed in proportion to the uncertainty of the floor, in dB/s. */
 const initialSpeed: f32 = 60;
 /** The time constant with which the uncertainty of a floor decays while there is noise near it. */
 const uncertaintySeconds: f32 = 0.15;
@@ -24,12 +25,12 @@ const maxReliableUncertainty: f32 = 0.25;
  * The range above a reliable floor, in dB, in which the lowest bins count as noise without the wait after a bass note.
  */
 const reliableRange: f32 = 6;
-/**
- * The speed at which the floor sinks under other sound, in dB/s, and what is added while it is only a guess, which is
- * worst in the lowest bins. Lower: more of basses and drums is lost. With a reliable floor nothing is added, or rumble
- * would return under each sentence.
- */
+/** The speed at which the floor sinks under other sound, in dB/s. */
 const sinkingSpeed: f32 = 0.3;
+/**
+ * The additional speed in proportion to the uncertainty of the floor, in the first `steepBins` bins and above, in dB/s.
+ * Lower: more of basses and drums is lost. Reliable floors don't get it, or rumble would return under each sentence.
+ */
 const bassWithdrawalSpeed: f32 = 60;
 const withdrawalSpeed: f32 = 12;
 
@@ -55,14 +56,14 @@ const maxNeighbours = 16;
 const steepBins = 32;
 
 /**
- * The first guess is averaged over this time, and limited to this level, in dB. Lower: the first noise stays. Higher:
+ * The first guess is averaged over `guessSeconds`, and limited to `maxGuess` dB. Lower: the first noise stays. Higher:
  * music at the start counts as noise.
  */
 const guessSeconds: f32 = 0.03;
 const maxGuess: f32 = -68;
 /**
- * For rumble, that limit is higher by this in the first bin, and by `rumbleSlope` less in each of the next, in dB.
- * Lower: more rumble stays. Higher: basses are damaged.
+ * For rumble, `maxGuess` is raised by `rumbleHeight` dB in the first bin, and by `rumbleSlope` dB less in each of the
+ * next. Lower: more rumble stays. Higher: basses are damaged.
  */
 const rumbleHeight = 24;
 const rumbleSlope = 3;

@@ -12,7 +12,8 @@ const quietPower: f32 = 1e-10;
 const peakDecay: f32 = 2;
 
 /**
- * The share of bands with a common onset: voices stay below the first, also in a room, most strokes exceed the second.
+ * The share of bands with a common onset. Voices stay below `voiceBreadth`, also in a room, and most strokes exceed
+ * `percussionBreadth`.
  */
 const voiceBreadth: f32 = 0.5;
 const percussionBreadth: f32 = 0.55;

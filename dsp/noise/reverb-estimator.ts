@@ -7,8 +7,8 @@ const edges: StaticArray<i32> = [3, 9, 15, 21, 28, 37, 49, 66, 89, 120, 162, 218
 const bands = 15;
 
 /**
- * A band is measured while the average power of its earlier sound exceeds this, is at most so far below that of all
- * bands, and has decayed by at most so much from its peak, in dB.
+ * A band is measured if the average power of its earlier sound exceeds `quietPower`, is at most `maxBelowTotal` dB
+ * below that of all bands, and at most `maxBelowPeak` dB below its own peak.
  */
 const quietPower: f32 = 1e-10;
 const maxBelowTotal: f32 = 50;
@@ -35,12 +35,15 @@ const downwardSpeed: f32 = 9;
 const upwardSpeed: f32 = 76;
 const steadySpeed: f32 = 1.7;
 
-/** The mean level of a tail above such a valley, in dB, and its decrease per dB of the fall. */
+/**
+ * The mean level of the tail above the valleys between syllables or strokes, in dB, and its decrease per dB of the
+ * fall.
+ */
 const tailOverValley: f32 = 9;
 const decreasePerDecibel: f32 = 0.1;
 /**
- * Drums decay by themselves, much like small rooms. So the tail between strokes is estimated lower by this, in dB, if
- * the highest possible share of the tail is at most that of small rooms. From the second share on, it is not.
+ * Drums decay by themselves, much like small rooms. So with percussion, the tail is estimated `percussionReduction` dB
+ * lower: fully if its highest possible share is at most `smallRoomShare`, and not at all from `largerRoomShare` on.
  */
 const percussionReduction: f32 = 5;
 const smallRoomShare: f32 = 0.3;
@@ -97,6 +100,23 @@ export class ReverbEstimator {
    * most `maxShare`.
    */
   update(powers: usize, earlier: usize, seconds: f32, maxShare: f32): f32 {
+    this.trackChanges(powers, earlier, seconds);
+    const sustained = min(
+      max<f32>(0, (dynamicRise - this.rise) / (dynamicRise - sustainedRise)),
+      (dynamicDrop - this.drop) / (dynamicDrop - sustainedDrop),
+    );
+    const limit = maxShare * <f32>Math.pow(10, (-sustainedReduction * sustained) / 10);
+    const smallRoomAmount = (largerRoomShare - maxShare) / (largerRoomShare - smallRoomShare);
+    const reduction =
+      percussionReduction *
+      min<f32>(1, max<f32>(0, smallRoomAmount)) *
+      this.percussion.update(this.levels, seconds);
+    const tail: f32 = tailOverValley - (1 + decreasePerDecibel) * this.fall - reduction;
+    return min(limit, <f32>Math.pow(10, tail / 10));
+  }
+
+  /** Updates the quantiles of the changes between the earlier sound and this frame. */
+  private trackChanges(powers: usize, earlier: usize, seconds: f32): void {
     const peakFactor = <f32>Math.pow(10, (-peakDecay / 10) * seconds);
     const minPeakShare = <f32>Math.pow(10, -maxBelowPeak / 10);
     const minPower = max(quietPower, this.total * <f32>Math.pow(10, -maxBelowTotal / 10));
@@ -126,17 +146,5 @@ export class ReverbEstimator {
     this.fall = min(maxEstimate, max(minEstimate, this.fall + fallChange * step));
     this.rise = min(maxRise, max(sustainedRise, this.rise + riseChange * step));
     this.drop = min(dynamicDrop, max(sustainedDrop, this.drop + dropChange * step));
-    const sustained = min(
-      max<f32>(0, (dynamicRise - this.rise) / (dynamicRise - sustainedRise)),
-      (dynamicDrop - this.drop) / (dynamicDrop - sustainedDrop),
-    );
-    const limit = maxShare * <f32>Math.pow(10, (-sustainedReduction * sustained) / 10);
-    const smallRoomAmount = (largerRoomShare - maxShare) / (largerRoomShare - smallRoomShare);
-    const reduction =
-      percussionReduction *
-      min<f32>(1, max<f32>(0, smallRoomAmount)) *
-      this.percussion.update(this.levels, seconds);
-    const tail: f32 = tailOverValley - (1 + decreasePerDecibel) * this.fall - reduction;
-    return min(limit, <f32>Math.pow(10, tail / 10));
   }
 }

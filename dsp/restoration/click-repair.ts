@@ -69,30 +69,34 @@ export class ClickRepair {
     if (margin > 1 && inner <= maxShortClick) {
       const first = start + margin - 1;
       const taps = minTaps + 2 * (inner + 2);
-      const found = this.solve(taps, samples, length, first, inner + 2);
-      if (found >= 0 && this.residualRatio < maxResidualRatio)
-        return this.write(found, samples, first, inner + 2);
+      const gapIndex = this.solve(taps, samples, length, first, inner + 2);
+      if (gapIndex >= 0 && this.residualRatio < maxResidualRatio)
+        return this.write(gapIndex, samples, first, inner + 2);
     }
-    let found = this.solveWithMargin(margin, samples, length, start, count);
-    if (found < 0 && inner <= maxUnmistakableLength(level)) {
-      found = this.solveWithMargin(0, samples, length, start, count);
-      if (found >= 0 && !isProminent(this.interpolator, found, samples, length, start, count)) return false;
+    let gapIndex = this.solveWithMargin(margin, samples, length, start, count);
+    if (gapIndex < 0 && inner <= maxUnmistakableLength(level)) {
+      gapIndex = this.solveWithMargin(0, samples, length, start, count);
+      if (gapIndex >= 0 && !isProminent(this.interpolator, gapIndex, samples, length, start, count))
+        return false;
     }
-    return this.write(found, samples, start, count);
+    return this.write(gapIndex, samples, start, count);
   }
 
   /** Solves for a gap whose `margin` on each side must hardly change. Returns what `solve` does. */
   private solveWithMargin(margin: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     // A predictor of high order can overshoot. Then a lower one is tried.
     for (let taps = min(maxTaps, minTaps + 2 * count); taps > 1; taps >>= 2) {
-      const found = this.solve(taps, samples, length, start, count);
+      const gapIndex = this.solve(taps, samples, length, start, count);
       const gap = pointerTo(samples, start);
-      if (found >= 0 && keepsMargins(this.interpolator, found, gap, count, margin)) return found;
+      if (gapIndex >= 0 && keepsMargins(this.interpolator, gapIndex, gap, count, margin)) return gapIndex;
     }
     return -1;
   }
 
-  /** Returns the index of the gap among the lost samples, or -1 if there is no plausible solution. */
+  /**
+   * Returns the index of the gap's first sample among the lost samples of the interpolator. -1: there is no plausible
+   * solution.
+   */
   private solve(taps: i32, samples: usize, length: i32, start: i32, count: i32): i32 {
     const end = start + count;
     const contextLength = min(maxContext, minContext + 16 * count);
@@ -105,9 +109,9 @@ export class ClickRepair {
     const to = min(last, end + taps);
     const interpolator = this.interpolator;
     interpolator.restart();
-    let before = 0;
+    let gapIndex = 0;
     for (let position = from; position < to; position++) {
-      if (position == start) before = interpolator.lostCount;
+      if (position == start) gapIndex = interpolator.lostCount;
       // Clicks beside the gap count as lost, too.
       if ((position >= start && position < end) || this.robustPredictor.isClick(position - first))
         interpolator.markLost(position - from);
@@ -117,12 +121,12 @@ export class ClickRepair {
     this.residualRatio = interpolator.residualRatio(to - from, predictor);
 
     const peak = this.peakBeside(samples, first, last, start, end);
-    return isPlausible(interpolator, before, pointerTo(samples, start), count, peak) ? before : -1;
+    return isPlausible(interpolator, gapIndex, pointerTo(samples, start), count, peak) ? gapIndex : -1;
   }
 
-  private write(found: i32, samples: usize, start: i32, count: i32): bool {
-    if (found < 0) return false;
-    for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>this.interpolator.value(found + i));
+  private write(gapIndex: i32, samples: usize, start: i32, count: i32): bool {
+    if (gapIndex < 0) return false;
+    for (let i = 0; i < count; i++) setFloat(samples, start + i, <f32>this.interpolator.value(gapIndex + i));
     return true;
   }
 

@@ -122,7 +122,7 @@ export function rs_fill_gap(samples: usize, length: i32, start: i32, count: i32)
  * Repairs a click of `count` samples, including a `margin` on each side. `level` is its strength as a multiple of the
  * threshold. Returns 0 if it may be part of the sound, and stays.
  */
-export function rs_mend_click(
+export function rs_repair_click(
   samples: usize,
   length: i32,
   start: i32,
@@ -134,7 +134,7 @@ export function rs_mend_click(
   if (count > maxGap) return healGap(samples, length, start, count) ? 1 : 0;
   openInstance();
   const repair = new ClickRepair();
-  const isMended = repair.repairClick(samples, length, start, count, margin, level);
+  const isRepaired = repair.repairClick(samples, length, start, count, margin, level);
   freeInstance(closeInstance(repair));
-  return isMended ? 1 : 0;
+  return isRepaired ? 1 : 0;
 }

@@ -2,7 +2,7 @@ import { flushDenormals } from '../kit/denormals';
 import { clearFloats, floatAt, pointerTo, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { pieceBytes, pieceFrames } from './delay-lines';
-import { Ramp } from './ramp';
+import { PieceGain } from './piece-gain';
 
 const stages: i32 = 5;
 
@@ -12,7 +12,7 @@ const maxDelaySeconds: f32 = 0.0081;
 /** Schroeder all-passes in series: they spread transients in time and keep the spectrum. */
 export class Diffuser {
   /** The feedback gain of each all-pass: 0 passes a click unchanged, 0.7 spreads it widely. */
-  readonly feedback: Ramp = new Ramp();
+  readonly feedback: PieceGain = new PieceGain();
   /** A ring buffer for each stage and channel. Its first piece is repeated behind its end, so that reads never wrap. */
   private rows: usize;
   private rowLength: i32;

@@ -4,7 +4,7 @@ import { clearFloats, setFloat } from '../kit/floats';
 import { allocateFloats } from '../kit/memory';
 import { onePoleCoefficient } from '../kit/one-pole';
 import { DelayLines, lineCount, pieceBytes, pieceFrames } from './delay-lines';
-import { Ramp } from './ramp';
+import { PieceGain } from './piece-gain';
 
 /** The longest mean free path: the time between two walls, in seconds. */
 export const maxFreePath: f32 = 0.085;
@@ -54,7 +54,7 @@ export class LateReverb {
   private middle: f32 = 0;
   private high: f32 = 0;
   /** The input gain. It compensates the level of longer decays. */
-  private inputGain: Ramp = new Ramp(smoothing);
+  private inputGain: PieceGain = new PieceGain(smoothing);
 
   constructor(private rate: f32) {
     this.delayLines = new DelayLines(rate, maxFreePath * maxLineRatio);

@@ -6,8 +6,8 @@ import { pieceBytes, pieceFrames } from './delay-lines';
 import { Diffuser } from './diffuser';
 import { EarlyReflections, speedOfSound } from './early-reflections';
 import { LateReverb, maxFreePath } from './late-reverb';
+import { PieceGain } from './piece-gain';
 import { PreDelay } from './pre-delay';
-import { Ramp } from './ramp';
 
 const maxPreDelay: f32 = 0.5;
 const maxAttack: f32 = 1;
@@ -28,8 +28,8 @@ export class Room {
   readonly early: EarlyReflections;
   readonly late: LateReverb;
   /** The gains of the two parts. */
-  readonly earlyLevel: Ramp = new Ramp();
-  readonly lateLevel: Ramp = new Ramp();
+  readonly earlyLevel: PieceGain = new PieceGain();
+  readonly lateLevel: PieceGain = new PieceGain();
   private diffuser: Diffuser;
   private inputFilters: Sections = new Sections(2);
   readonly design: FilterDesign;

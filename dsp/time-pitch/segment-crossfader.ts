@@ -20,7 +20,8 @@ import { StreamBuffer } from './stream-buffer';
 const nodeBins = 8;
 
 /**
- * Segments that correlate at least this much around a node are tonal there, and those below the second value are noise.
+ * Around a node, segments are tonal if they correlate by at least `tonalCorrelation`, and noise up to
+ * `noiseCorrelation`.
  */
 const tonalCorrelation: f32 = 0.7;
 const noiseCorrelation: f32 = 0.3;

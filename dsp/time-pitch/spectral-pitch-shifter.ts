@@ -167,7 +167,7 @@ export class SpectralPitchShifter {
       }
     }
     const phase = NativeMathf.atan2(-im, re) / <f32>(2 * Math.PI);
-    return (phase < 0 ? phase + 1 : phase) * <f32>frames.size - <f32>frames.centre;
+    return (phase < 0 ? phase + 1 : phase) * <f32>frames.size - <f32>frames.center;
   }
 
   /** Shifts the bins from `first` up to `end` together with their peak. */
@@ -190,7 +190,7 @@ export class SpectralPitchShifter {
     }
     for (let bin = first; bin < end; bin++) setFloat(this.rotations, bin, rotation);
     // Phases are rotated about the centre of the frame.
-    const angle = wrap(rotation - perBin * <f32>binShift * <f32>frames.centre);
+    const angle = wrap(rotation - perBin * <f32>binShift * <f32>frames.center);
     const cos = gain * NativeMathf.cos(angle);
     const sin = gain * NativeMathf.sin(angle);
     const from = max(first, 1 - binShift);

@@ -58,7 +58,7 @@ export class SplicingPitchShifter {
   /** Restarts from silence. */
   restart(delayRange: f32): void {
     this.delayRange = delayRange;
-    this.delay = this.centreDelay;
+    this.delay = this.centerDelay;
     this.fadePosition = -1;
     for (let i = 0; i < this.channels; i++) this.lines[i].clear();
   }
@@ -83,15 +83,15 @@ export class SplicingPitchShifter {
     }
   }
 
-  private get centreDelay(): f32 {
+  private get centerDelay(): f32 {
     return <f32>spliceLatency(this.delayRange);
   }
 
   /** Begins a crossfade when the delay is about to leave its range. */
   private planSplice(drift: f32, fade: f32): void {
     if (drift == 0) {
-      if (this.delay == this.centreDelay) return;
-      this.nextDelay = this.findBestDelay(<i32>this.centreDelay, 0);
+      if (this.delay == this.centerDelay) return;
+      this.nextDelay = this.findBestDelay(<i32>this.centerDelay, 0);
     } else {
       const remaining = drift < 0 ? this.delay - minDelay : minDelay + this.delayRange - this.delay;
       if (remaining > abs(drift) * fade) return;

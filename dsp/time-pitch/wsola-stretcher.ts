@@ -107,11 +107,11 @@ export class WsolaStretcher extends Stretcher {
 
   /** Whether a transient lies near the crossfade to a segment. Random phases would smear it. */
   private isNearTransient(position: i64): bool {
-    const centre = <f64>(position + this.hop);
+    const center = <f64>(position + this.hop);
     const distance = <f64>(2 * this.hop);
     return (
-      this.map.transientAfter(centre) < centre + distance ||
-      this.map.transientBefore(centre) > centre - distance
+      this.map.transientAfter(center) < center + distance ||
+      this.map.transientBefore(center) > center - distance
     );
   }
 

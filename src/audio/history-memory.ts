@@ -12,7 +12,7 @@ export function historyBytes(documents: readonly AudioDocument[]): number {
   return bytes;
 }
 
-/** The fraction of the limit that is left to small steps if the last saved state exceeds it. */
+/** The fraction of the limit that small steps may take up, however large the last saved state is. */
 const smallStepsFraction = 0.25;
 
 /**

@@ -43,7 +43,8 @@ export class PeakBudget {
     this.#end = performance.now() + milliseconds;
   }
 
-  get hasTimeLeft(): boolean {
+  /** Returns whether there is time left, and updates `exceeded`. */
+  checkTime(): boolean {
     this.exceeded ||= performance.now() > this.#end;
     return !this.exceeded;
   }
@@ -136,7 +137,7 @@ function readWideColumns(
     while (from < to) {
       while (starts[index + 1] <= from) index++;
       const { block, offset } = pieces[index];
-      if (!block.peaks && budget && !budget.hasTimeLeft) {
+      if (!block.peaks && budget && !budget.checkTime()) {
         pairs.fill(Number.NaN, column * 2, column * 2 + 2);
         break;
       }

@@ -55,14 +55,15 @@ export class Prefs extends Emitter<PrefsEvents> {
   values: Values;
   /** Keys that were changed in this tab and are not stored yet. */
   readonly #unsaved = new Set<string>();
-  readonly #isBlocked: boolean;
+  /** Whether the browser denies access to localStorage. */
+  readonly #isStorageBlocked: boolean;
   #reportedUnsaved = false;
 
   /** Without storage, settings last until the page closes. */
   constructor(storage?: Storage | null) {
     super();
     this.storage = storage === undefined ? localStorageOrNull() : storage;
-    this.#isBlocked = storage === undefined && this.storage === null;
+    this.#isStorageBlocked = storage === undefined && this.storage === null;
     this.values = this.#read() ?? {};
     globalThis.addEventListener?.('storage', ({ key, storageArea }: StorageEvent) => {
       if (key === prefsStorageKey && storageArea === this.storage) this.#applyStored();
@@ -161,7 +162,7 @@ export class Prefs extends Emitter<PrefsEvents> {
   /** Writes only the keys that this tab has changed, so that changes by other tabs remain. */
   #save(changedKeys: readonly string[]): void {
     if (!this.storage) {
-      if (this.#isBlocked) this.#reportUnsaved();
+      if (this.#isStorageBlocked) this.#reportUnsaved();
       return;
     }
     for (const key of changedKeys) this.#unsaved.add(key);

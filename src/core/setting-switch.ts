@@ -31,9 +31,11 @@ export function scrollModeCommand(id: string, key: 'scrollWave' | 'scrollMulti',
     label: `Center Playhead While Scrolling (${editor})`,
     checked: ({ prefs }) => prefs.get(key) === 'center',
     run(app) {
-      const centred = app.prefs.get(key) !== 'center';
-      app.prefs.set(key, centred ? 'center' : 'page');
-      app.setStatus(`${editor} editor scrolls ${centred ? 'with the playhead centred' : 'a page at a time'}`);
+      const centered = app.prefs.get(key) !== 'center';
+      app.prefs.set(key, centered ? 'center' : 'page');
+      app.setStatus(
+        `${editor} editor scrolls ${centered ? 'with the playhead centred' : 'a page at a time'}`,
+      );
     },
   };
 }

@@ -1,8 +1,8 @@
 import { isRecord } from './setting-validators';
 
 /**
- * Three-way merge of a setting that was changed from `before` to `after` here, and is `stored` differently by now, as
- * by another tab. In arrays and objects, only the entries that were changed here replace the stored ones.
+ * Three-way merge of a setting: this tab has changed `before` to `after`, and another one may have changed it to
+ * `stored`. In arrays and objects, only the entries that were changed here replace the stored ones.
  */
 export function mergeThreeWay(before: unknown, after: unknown, stored: unknown): unknown {
   if (isRecord(after) && isRecord(stored)) {

@@ -24,7 +24,7 @@ export class Transport {
   #scrubTimer: ReturnType<typeof setTimeout> | undefined;
   /** The plan of the latest playback. Null after scrubbing. */
   plan: PlaybackPlan | null = null;
-  /** The request behind that plan. If it names a frame to stop at, this moves with edits. */
+  /** The request that `plan` was made for. Edits move its `to`, if that is a frame. */
   #request: PlaybackRequest = {};
   readonly #app: App;
 
@@ -86,7 +86,7 @@ export class Transport {
   }
 
   /** Turns looping on or off for this playback only. Undefined: back to the Loop Playback setting. */
-  setLoop(loop?: boolean): void {
+  overrideLoop(loop?: boolean): void {
     this.#request = { ...this.#request, loop };
     this.#updatePlayback();
   }

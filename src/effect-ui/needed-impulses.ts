@@ -23,7 +23,7 @@ const settingsWithImpulses = ['fxLast', 'fxPresets', 'favorites', 'rackPresets']
 
 /**
  * Loads the impulse responses that open documents use, and reports missing ones. Saves those that stored documents and
- * settings refer to. Others are lost with the page.
+ * settings refer to. The impulse chooser saves the one in use when its dialog closes.
  */
 export function manageImpulses(app: App): void {
   const requested = new WeakMap<AppDocument, Set<string>>();

@@ -49,11 +49,11 @@ test('identifies data by a content hash', () => {
 });
 
 test('routes channels to an effect and back', () => {
-  const [left, right, centre, output] = [1, 2, 3, 4].map((level) =>
+  const [left, right, center, output] = [1, 2, 3, 4].map((level) =>
     SampleChannel.fromSamples(Float32Array.of(level)),
   );
   const route = { in: [1, -1] as [number, number], out: [-1, 0] as [number, number] };
-  const inputs = routeInputs([left, right, centre], route);
+  const inputs = routeInputs([left, right, center], route);
   expect(inputs.map((channel) => channel.toArray()[0])).toEqual([2, 0, 3]);
   expect(routeOutputs([output], [left, right], route)).toEqual([left, output]);
   expect(routeChannelMask(route, 3, null)).toEqual([false, true, true]);

@@ -36,5 +36,8 @@ test('calculates both curves from sensitivity and discrimination', () => {
 test('suggests levels for the curves from those of the audio', () => {
   expect(suggestClickLevels([-80, -100, Number.NEGATIVE_INFINITY])).toBeNull();
   expect(suggestClickLevels([-30])).toEqual({ levelMax: -30, levelAvg: -31, levelMin: -32 });
+});
+
+test('measures the power on both sides of a click', () => {
   expect(windowPowerDb(Float32Array.of(1, 0.1, 9, 0.1), -5, 0, 3, 9)).toBeCloseTo(-20);
 });

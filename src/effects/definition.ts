@@ -5,7 +5,7 @@ import type { EffectParam, EffectValues, ParamId, ValuesOf } from './params';
 import type { EffectJob } from './range-job';
 import type { SoundModel } from './sound-model';
 
-/** The categories in lists of effects. */
+/** The label of a category in menus and lists of effects. */
 export type EffectGroup =
   | 'Filter and EQ'
   | 'Amplitude and Compression'

@@ -78,7 +78,10 @@ function linearTicks({ min, max }: NumberParam, maxLabels: number): TickValues {
 /** The leading digits of tick steps, by preference. */
 const stepDigits = [1, 2, 5, 2.5, 3, 1.5, 4, 6, 1.2, 8];
 
-/** Returns the roundest step that both ends of the range are multiples of, with at least four labels. */
+/**
+ * Returns the roundest step with labels at both ends of the range, and at least four in total. If there is none, the
+ * ends may lack a label.
+ */
 function niceTickStep(min: number, max: number, maxLabels: number): number {
   const decade = Math.floor(Math.log10(max - min));
   for (const digits of stepDigits) {

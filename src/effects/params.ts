@@ -57,7 +57,7 @@ export interface NumberParam<Id extends string = string> extends Param<Id, 'numb
   readonly max: number;
   /** Values are `min` plus multiples of this, rounded to its number of decimals. */
   readonly step: number;
-  /** "dB", "Hz", "ms", "s", "%", ":1", "samples", "st" or none. */
+  /** Such as "dB" or "Hz". Empty: none. */
   readonly unit: string;
   readonly scale: 'linear' | 'log';
 }

@@ -201,7 +201,7 @@ export interface DspExports {
    * Repairs a detected click by interpolation, with a margin on each side. Returns 0 and changes nothing if the click
    * may be part of the sound.
    */
-  rs_mend_click(
+  rs_repair_click(
     samples: number,
     length: number,
     start: number,

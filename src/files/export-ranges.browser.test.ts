@@ -40,7 +40,7 @@ test('stores ranges without replacing existing files', async () => {
   const folder = '/local-device/Quavelle';
   await globalThis.ombrix!.fs.write(`${folder}/Song.wav`, 'the open file itself');
   const stored: string[] = [];
-  app.on('file-stored', (path) => stored.push(path));
+  app.on('stored-file-change', (path) => stored.push(path));
   const exporting = exportRangeMarkers(app, document, [document.state.markers[0].id]);
   await expect.element(dialog.getByLabelText(/^Verse/)).not.toBeChecked();
   await dialog.getByLabelText('Location:').selectOptions('This browser (~/Quavelle)');

@@ -1,7 +1,7 @@
 import { audioCommand } from '../audio/audio-command';
 import { AudioDocument } from '../audio/audio-document';
 import { insertMarkersFrom } from '../audio/clipboard';
-import { conformClip } from '../audio/conform-rate';
+import { conformClip } from '../audio/conform-clip';
 import { insertAt } from '../audio/edits';
 import type { App } from '../core/app';
 import type { Command } from '../core/command';

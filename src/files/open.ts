@@ -175,19 +175,19 @@ class ProblemCollector {
   /** File names and notices, by the kind of problem. */
   readonly #files = new Map<string, [name: string, text: string][]>();
 
-  add(what: string, name: string, text: string): void {
-    this.#files.set(what, [...(this.#files.get(what) ?? []), [name, text]]);
+  add(groupText: string, name: string, text: string): void {
+    this.#files.set(groupText, [...(this.#files.get(groupText) ?? []), [name, text]]);
   }
 
   report(app: App): void {
-    for (const [what, files] of this.#files) {
-      const error = what === notOpened;
+    for (const [groupText, files] of this.#files) {
+      const error = groupText === notOpened;
       if (files.length <= maxNotices) {
         for (const [, text] of files) app.notify(text, { error });
         continue;
       }
       const names = listNames(files.map(([name]) => name));
-      app.notify(`${files.length} files ${what}: ${names}.`, { error });
+      app.notify(`${files.length} files ${groupText}: ${names}.`, { error });
     }
   }
 }

@@ -28,7 +28,7 @@ const store = (level: number, bitDepth: 16 | 32 = 32) =>
 async function storeInAnotherTab(...file: Parameters<typeof store>): Promise<void> {
   await store(...file);
   const arrived = new Promise((resolve) => {
-    app.once('file-stored', (_, reloading) => resolve(reloading));
+    app.once('stored-file-change', (_, reloading) => resolve(reloading));
   });
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);

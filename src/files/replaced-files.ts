@@ -13,7 +13,7 @@ declare module '../core/services' {
      * A stored file was written or deleted, in this tab or another. `reloading` resolves when an open document has
      * loaded the new version.
      */
-    'file-stored': [path: string, reloading?: Promise<void>];
+    'stored-file-change': [path: string, reloading?: Promise<void>];
   }
 }
 
@@ -32,7 +32,7 @@ export function watchReplacedFiles(app: App): void {
     const path = String(data);
     const unchanged = openAudioDocuments(app).find(({ source, dirty }) => source.path === path && !dirty);
     markReplaced(app, path, unchanged);
-    app.emit('file-stored', path, unchanged && reloadStoredFile(unchanged, path));
+    app.emit('stored-file-change', path, unchanged && reloadStoredFile(unchanged, path));
   });
 }
 
@@ -45,9 +45,9 @@ async function reloadStoredFile(document: AudioDocument, path: string): Promise<
   const stored = await readCloudFile(path)
     .then((file) => openAudioFile(file, document.name))
     .catch(() => null);
-  const { path: place, modified: known = 0 } = document.source;
+  const { path: currentPath, modified: currentVersion = 0 } = document.source;
   // The document may have been saved elsewhere meanwhile, or a concurrent call may have loaded an even newer version.
-  if (place !== path || (modified && modified <= known)) return;
+  if (currentPath !== path || (modified && modified <= currentVersion)) return;
   // Never overwrites unsaved changes.
   if (!stored || document.dirty || document.saving) return document.markSaved(null);
   document.record('Save in Another Tab', { ...stored.state, bitDepth: stored.info.bitDepth });
@@ -61,7 +61,7 @@ async function reloadStoredFile(document: AudioDocument, path: string): Promise<
  */
 export function reportStoredFile(app: App, path: string, owner: AppDocument | null): void {
   markReplaced(app, path, owner);
-  app.emit('file-stored', path);
+  app.emit('stored-file-change', path);
   channel?.postMessage(path);
   void warnOfPrivateWindow(app);
 }
@@ -78,7 +78,7 @@ export function reportDeletedFile(app: App, path: string): void {
 
 function handleDeletion(app: App, path: string): void {
   void markMissingFiles(app);
-  app.emit('file-stored', path);
+  app.emit('stored-file-change', path);
 }
 
 /**

@@ -123,11 +123,11 @@ export async function saveDocumentAs(
     app.setStatus('Cancelled');
     return false;
   }
-  const wanted = folder && joinPath(folder, fileName);
-  const delivery = await deliver(app, title, wanted, fileName, data, target.confirm);
+  const targetPath = folder && joinPath(folder, fileName);
+  const delivery = await deliver(app, title, targetPath, fileName, data, target.confirm);
   if (!delivery) return false;
   const { stored } = delivery;
-  const path = stored && wanted;
+  const path = stored && targetPath;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {
     document.source = path

@@ -32,19 +32,19 @@ export async function closeDocuments(app: App, documents: readonly AppDocument[]
 
 /** Returns the audio files that no open session uses. */
 export function unusedMediaDocuments(documents: readonly AppDocument[]): AppDocument[] {
-  const used = playedDocuments(documents.filter(isSession));
+  const used = playedDocumentIds(documents.filter(isSession));
   return documents.filter((document) => !isSession(document) && !used.has(document.id));
 }
 
 /** Returns the audio files that only this session uses. */
 export function sessionOnlyMedia(documents: readonly AppDocument[], session: SessionDocument): AppDocument[] {
-  const used = playedDocuments([session]);
-  const elsewhere = playedDocuments(documents.filter(isSession).filter((other) => other !== session));
+  const used = playedDocumentIds([session]);
+  const elsewhere = playedDocumentIds(documents.filter(isSession).filter((other) => other !== session));
   return documents.filter(({ id }) => used.has(id) && !elsewhere.has(id));
 }
 
 /** Returns the ids of the documents that clips use, including the originals of stretched or remixed clips. */
-function playedDocuments(sessions: readonly SessionDocument[]): Set<string | null | undefined> {
+function playedDocumentIds(sessions: readonly SessionDocument[]): Set<string | null | undefined> {
   return new Set(
     sessions.flatMap(({ usedSources, pool }) => [...usedSources].map((id) => pool.get(id)?.docId)),
   );

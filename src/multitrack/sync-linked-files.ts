@@ -17,7 +17,7 @@ export function syncLinkedFiles(app: App): void {
     if (kind === 'edit' || kind === 'history') resyncDocumentSources(app, document);
     if (kind === 'saved') markSavedMedia(app, document);
   });
-  app.on('file-stored', (path, reloading) => reloadStoredMedia(app, path, reloading));
+  app.on('stored-file-change', (path, reloading) => reloadStoredMedia(app, path, reloading));
   const known = new WeakSet<SessionDocument>();
   let files: readonly AudioDocument[] = [];
   app.on('documents', () => {

@@ -13,7 +13,7 @@ const endToleranceSeconds = 0.25;
 export class PlaylistPlayer extends Emitter<{ change: [] }> {
   readonly #app: App;
   #document: AppDocument | null = null;
-  #queue: readonly PlaylistPass[] = [];
+  #passes: readonly PlaylistPass[] = [];
   #index = -1;
   /** The current pass. */
   current: PlaylistPass | undefined;
@@ -32,7 +32,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
   }
 
   get running(): boolean {
-    return this.#queue.length > 0;
+    return this.#passes.length > 0;
   }
 
   /** Returns false if there is nothing to play. */
@@ -41,7 +41,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
     if (passes.length === 0) return false;
     if (this.#app.engine.playing) this.#app.stop();
     this.#document = document;
-    this.#queue = passes;
+    this.#passes = passes;
     void this.#playNext();
     return true;
   }
@@ -54,7 +54,7 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
 
   #finish(): void {
     this.#document = null;
-    this.#queue = [];
+    this.#passes = [];
     this.#index = -1;
     this.current = undefined;
     this.#starting = null;
@@ -83,8 +83,8 @@ export class PlaylistPlayer extends Emitter<{ change: [] }> {
   #nextPass(): PlaylistPass | undefined {
     const { state, length = 0 } = this.#document ?? {};
     const ranges = markerRanges(state?.markers ?? [], length);
-    while (++this.#index < this.#queue.length) {
-      const pass = this.#queue[this.#index];
+    while (++this.#index < this.#passes.length) {
+      const pass = this.#passes[this.#index];
       const range = ranges.get(pass.markerId);
       if (range) return { ...pass, ...range };
     }

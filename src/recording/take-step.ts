@@ -110,11 +110,15 @@ export class TakeStep {
     const { length, state } = this.#document;
     const { start, punchFrames } = this.#initialPlace;
     // Disabled channels don't contain the take.
-    const [held] = state.channels.flatMap((channel) => findTakeEnd(take, channel) ?? []);
+    const [lastPart] = state.channels.flatMap((channel) => findTakeEnd(take, channel) ?? []);
     this.#written = null;
-    this.#earlierFrames = held?.takeEnd ?? 0;
-    this.#place = held
-      ? { ...this.#initialPlace, start: held.end, punchFrames: punchFrames && punchFrames - held.takeEnd }
+    this.#earlierFrames = lastPart?.takeEnd ?? 0;
+    this.#place = lastPart
+      ? {
+          ...this.#initialPlace,
+          start: lastPart.end,
+          punchFrames: punchFrames && punchFrames - lastPart.takeEnd,
+        }
       : { start: Math.min(start, length) };
   }
 }

@@ -106,18 +106,18 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
    * extent.
    */
   get playedLength(): number {
-    return endWithVideo(this) || this.extent;
+    return contentEndWithVideo(this) || this.extent;
   }
 
   /** Includes free space after the last clip. */
   override get extent(): number {
     const { sampleRate, recordedTo } = this;
-    const end = Math.max(endWithVideo(this), recordedTo);
+    const end = Math.max(contentEndWithVideo(this), recordedTo);
     return Math.max(end + 30 * sampleRate, 60 * sampleRate);
   }
 
   override get fullViewLength(): number {
-    return Math.min(this.extent, Math.max(1.05 * endWithVideo(this), 30 * this.sampleRate));
+    return Math.min(this.extent, Math.max(1.05 * contentEndWithVideo(this), 30 * this.sampleRate));
   }
 
   /** Sorted by start. Cached, since each row of a menu reads it. */
@@ -306,6 +306,6 @@ function reuseSet(set: ReadonlySet<string>, ids: Iterable<string>): ReadonlySet<
   return next.size === set.size && [...next].every((id) => set.has(id)) ? set : next;
 }
 
-function endWithVideo({ length, state: { video } }: SessionDocument): number {
+function contentEndWithVideo({ length, state: { video } }: SessionDocument): number {
   return Math.max(length, video ? clipEnd(video) : 0);
 }

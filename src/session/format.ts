@@ -1,7 +1,7 @@
 import type { AudioState } from '../audio/state';
 import { normalizeForSearch } from '../core/file-names';
 import type { SessionDocument } from './document';
-import { sanitizeMediaName, sessionFileName, sessionMediaFolder, takeMediaName } from './media-names';
+import { reserveMediaName, sanitizeMediaName, sessionFileName, sessionMediaFolder } from './media-names';
 import { isEditedRender, isInMediaFolder, type Pool, type PoolSource } from './pool';
 import { sessionVideoEntry, type VideoMedia } from './video';
 
@@ -101,7 +101,7 @@ function assignFiles(
     const file =
       (isRendered && kept.get(id)) ||
       (isShared && shared.get(channels)) ||
-      `${mediaFolder}/${takeMediaName(sanitizeMediaName(name), 'wav', taken)}`;
+      `${mediaFolder}/${reserveMediaName(sanitizeMediaName(name), 'wav', taken)}`;
     if (isShared) shared.set(channels, file);
     return { id, file, channels, sampleRate, fileState };
   });

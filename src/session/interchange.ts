@@ -2,7 +2,7 @@ import { sanitizeFileName } from '../files/export/export-names';
 import { escapeXml } from '../files/formats/text';
 import { dbToGain } from './graph/levels';
 import { clipRenderParts, type LoopPiece, loopPieces } from './graph/parts';
-import { takeMediaName } from './media-names';
+import { reserveMediaName } from './media-names';
 import { type Pool, sourceLength } from './pool';
 import { clipEnd, trackClips } from './queries';
 import type { Clip, SessionState, Track } from './records';
@@ -39,7 +39,7 @@ export function interchangeFileNames(
     const source = pool.get(sourceId);
     if (names.has(sourceId) || !source?.channels.length) continue;
     const base = sanitizeFileName((source.name || 'Audio').replace(/\.[a-z0-9]{1,5}$/i, '')) || 'Audio';
-    names.set(sourceId, takeMediaName(base, 'wav', taken));
+    names.set(sourceId, reserveMediaName(base, 'wav', taken));
   }
   return names;
 }

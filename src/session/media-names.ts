@@ -34,7 +34,7 @@ export function sanitizeMediaName(name = 'Audio'): string {
  * Returns the name with the first number that is free, and adds it to `taken`, normalized by `normalizeForSearch`:
  * names that differ only in case or Unicode normalization can collide.
  */
-export function takeMediaName(base: string, extension: string, taken: Set<string>): string {
+export function reserveMediaName(base: string, extension: string, taken: Set<string>): string {
   let name = `${base}.${extension}`;
   for (let number = 2; taken.has(normalizeForSearch(name)); number++) name = `${base} ${number}.${extension}`;
   taken.add(normalizeForSearch(name));

@@ -3,7 +3,7 @@ import { fileExtension } from '../core/file-names';
 import { memoize } from '../core/memoize';
 import type { SessionDocument } from './document';
 import { withChanges } from './edits/with-changes';
-import { sanitizeMediaName, takeMediaName } from './media-names';
+import { reserveMediaName, sanitizeMediaName } from './media-names';
 import { clipEnd } from './queries';
 import type { ClipEdge, SessionState, VideoClip } from './records';
 
@@ -213,7 +213,7 @@ export function sessionVideoEntry(
   const { id, name, mime, width, height, duration, fps, path, blob } = source;
   const facts = { id, name, mime, width, height, duration: Number.isFinite(duration) ? duration : 0, fps };
   if (path && !embed) return { entry: { ...facts, path }, media: null };
-  const fileName = takeMediaName(sanitizeMediaName(name || 'Video'), videoFileExtension(source), taken);
+  const fileName = reserveMediaName(sanitizeMediaName(name || 'Video'), videoFileExtension(source), taken);
   const file = `${folder}/${fileName}`;
   return { entry: { ...facts, file }, media: { id, file, blob } };
 }

@@ -106,7 +106,7 @@ export class OverviewBar {
     const { context, dpr, el } = this.#canvas;
     const margin = 2 * dpr;
     const laneHeight = (el.height - 2 * margin) / this.#peaks.length;
-    const centre = margin + laneHeight * (index + 0.5);
+    const center = margin + laneHeight * (index + 0.5);
     const half = (laneHeight - dpr) / 2;
     const first = Math.floor(viewLeft * dpr);
     const end = Math.ceil(viewRight * dpr);
@@ -116,8 +116,8 @@ export class OverviewBar {
     for (let column = 0; column < lane.length / 2; column++) {
       if (column === first) context.fillStyle = readCssVar('--wave');
       if (column === end) context.fillStyle = readCssVar('--wave-dim');
-      const top = Math.round(centre - Math.min(1, lane[column * 2 + 1]) * half);
-      const bottom = Math.round(centre - Math.max(-1, lane[column * 2]) * half);
+      const top = Math.round(center - Math.min(1, lane[column * 2 + 1]) * half);
+      const bottom = Math.round(center - Math.max(-1, lane[column * 2]) * half);
       if (bottom >= top) context.fillRect(column, top, 1, Math.max(1, bottom - top));
     }
     context.restore();

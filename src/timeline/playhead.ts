@@ -26,8 +26,8 @@ export function followPlayhead(app: App, document: AppDocument, mode: string): v
   const span = end - start;
   if (mode === 'center') {
     const last = Math.max(0, (document.extent ?? document.length) - span);
-    const centred = Math.min(last, Math.max(0, app.playhead - span / 2));
-    if (Math.abs(centred - start) >= span / 2000) document.setView(centred, centred + span);
+    const centered = Math.min(last, Math.max(0, app.playhead - span / 2));
+    if (Math.abs(centered - start) >= span / 2000) document.setView(centered, centered + span);
   } else if (!isInView(document, app.playhead)) {
     const paged = app.playhead - span * 0.05;
     document.setView(paged, paged + span);

@@ -26,10 +26,10 @@ export function nearestSnapTarget(
 }
 
 /**
- * Returns the nearest grid line, if a frame is within a quarter of the step from it. Positions between the lines thus
- * stay reachable on a fine grid.
+ * Returns the nearest grid line if a frame is within a quarter of the step from it, else none. Positions between the
+ * lines thus stay reachable on a fine grid.
  */
-export function nearbyGridLine(frame: number, step: number): number[] {
+export function gridLinesNear(frame: number, step: number): number[] {
   const line = Math.round(frame / step) * step;
   return Math.abs(line - frame) <= step / 4 ? [Math.round(line)] : [];
 }

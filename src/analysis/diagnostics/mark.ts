@@ -3,7 +3,7 @@ import { twoDigits } from '../../core/numbers';
 import { addEffectMarkers } from '../../effects/apply/splice';
 import type { DiagnosticProblem } from './problems';
 
-/** Adds a range marker for each problem. Their numbers continue after the number of existing markers. */
+/** Adds a range marker for each problem. Numbering continues from the count of existing markers. */
 export function markProblems(
   state: AudioState,
   problems: readonly DiagnosticProblem[],

@@ -54,8 +54,8 @@ export async function actOnProblems(
       const search = declickerSearch(normalizeValues(declicker, values));
       const parameters = { effect: diagnostic.id, values, search, range };
       const repaired = await repairFoundClicks(state, chosen, parameters, job);
-      const onsets = chosen.filter((click) => !repaired.removed.has(click));
-      const rebuilt = picked && onsets.length > 0 ? await rebuildClicks(repaired.state, onsets, job) : null;
+      const skipped = chosen.filter((click) => !repaired.removed.has(click));
+      const rebuilt = picked && skipped.length > 0 ? await rebuildClicks(repaired.state, skipped, job) : null;
       const isRemaining = (click: DiagnosticProblem) =>
         !repaired.removed.has(click) && !rebuilt?.removed.has(click);
       return {

@@ -33,6 +33,7 @@ export async function matchLoudness(
   }
   let limitedState = state;
   const { gainDb, integrated } = await findLimitedGain(plan.gainDb, settings.target, async (gainDb, pass) => {
+    // Each pass fills half of the rest of the progress bar, since their number is unknown.
     const limited = await applyLoudnessMatch(state, { ...plan, gainDb }, settings, (done) =>
       onProgress(1 - (2 - done) / 2 ** pass),
     );

@@ -122,7 +122,7 @@ export class MatchList {
       await this.#forEachOpenFile(async (doc) => {
         const { loudness, state: measured } = await this.#measure(doc);
         const report = this.#reporter(doc, 'Exporting');
-        const state = await withChannelsOfFile(measured, exportSettings);
+        const state = await fitExportChannels(measured, exportSettings);
         const delivered = state === measured ? loudness : await measureLoudness(state);
         const plan = planLoudnessMatch(delivered, settings);
         const result =
@@ -187,7 +187,7 @@ export class MatchList {
  * Converts audio to the channels of its exported file, as the writer does. Their number changes the loudness: mono on
  * both sides of a stereo file is 3 LU louder.
  */
-async function withChannelsOfFile(state: AudioState, settings: BatchExportSettings): Promise<AudioState> {
+async function fitExportChannels(state: AudioState, settings: BatchExportSettings): Promise<AudioState> {
   const { sampleRate, channels } = state;
   const { channels: count } = buildEncodeOptions(settings, { sampleRate, channels: channels.length });
   if (count === channels.length) return state;

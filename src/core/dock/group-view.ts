@@ -54,7 +54,7 @@ export class GroupView implements NodeView {
     arrangeChildren(this.#strip, [this.#list, ...buttons, this.#moreButton]);
     this.#list.setAttribute('aria-owns', tabs.map((id) => `tab-${id}`).join(' '));
     this.#showPanel(active);
-    // Observing it again reports its size once more, since other tabs may need the same space.
+    // Observing the strip again calls `#fitTabs` even if its size is the same, since its tabs may differ.
     this.#stripSize.disconnect();
     this.#stripSize.observe(this.#strip);
   }

@@ -73,11 +73,11 @@ export class History<State, Placement extends object = object> extends Emitter<{
   }
 
   /** Stores how the current step has changed the selection. Repeated calls for the same step are merged. */
-  recordSelection(selected: SelectionChange<Placement>): void {
+  recordSelection(change: SelectionChange<Placement>): void {
     const entry = this.entries[this.index];
     this.entries[this.index] = {
       ...entry,
-      selectionChange: mergeSelectionChanges(entry.selectionChange, selected),
+      selectionChange: mergeSelectionChanges(entry.selectionChange, change),
     };
   }
 
@@ -108,8 +108,8 @@ export class History<State, Placement extends object = object> extends Emitter<{
       ? this.entries.slice(position + 1, this.index + 1).reverse()
       : this.entries.slice(this.index + 1, position + 1);
     this.index = position;
-    const selected = passed.map((step) => step.selectionChange?.[undoes ? 'before' : 'after']);
-    this.#changed(Object.assign({}, ...selected));
+    const placements = passed.map((step) => step.selectionChange?.[undoes ? 'before' : 'after']);
+    this.#changed(Object.assign({}, ...placements));
     return true;
   }
 
@@ -146,8 +146,8 @@ export class History<State, Placement extends object = object> extends Emitter<{
     }
   }
 
-  #changed(selected?: Placement): void {
-    this.emit('change', this, selected);
+  #changed(placement?: Placement): void {
+    this.emit('change', this, placement);
   }
 }
 

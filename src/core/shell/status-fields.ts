@@ -76,35 +76,35 @@ export function registerStatusFields(app: App): void {
     })),
   );
 
-  const notify = oncePerFrame(() => app.emit('status-live'));
-  const notifyOf = (field: StatusField) => {
-    if (readShownFields(app)[field]) notify();
+  const emitLive = oncePerFrame(() => app.emit('status-live'));
+  const emitIfShown = (field: StatusField) => {
+    if (readShownFields(app)[field]) emitLive();
   };
   app.on('cursor-data', (cursor) => {
     live.cursor = cursor;
-    notifyOf('cursor');
+    emitIfShown('cursor');
   });
   for (const dropout of ['underrun', 'output-underrun'] as const) {
     app.engine.on(dropout, () => {
       live.dropped++;
-      notifyOf('dropped');
+      emitIfShown('dropped');
     });
   }
   app.on('transport', (state) => {
     if (state !== 'playing' || live.dropped === 0) return;
     live.dropped = 0;
-    notify();
+    emitLive();
   });
 
   const measureFreeSpace = async () => {
     const shown = readShownFields(app);
     if (!shown.freeSpace && !shown.freeTime) return;
     live.freeBytes = await freeStorage();
-    notify();
+    emitLive();
   };
   app.on('documents', measureFreeSpace);
   app.on('exported', measureFreeSpace);
-  app.on('file-stored', measureFreeSpace);
+  app.on('stored-file-change', measureFreeSpace);
   app.on('prefs', (key) => {
     if (key === 'statusFields') measureFreeSpace();
   });

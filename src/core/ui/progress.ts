@@ -7,9 +7,8 @@ import { announce } from './toast';
 
 export interface ProgressOptions {
   /**
-   * The delay in milliseconds before the dialog opens, for work that edits made meanwhile can't disturb. Default: the
-   * page is blocked from the start, since the result would be lost after an undo or a close. Short work shows no dialog
-   * in either case.
+   * The delay in milliseconds before the dialog opens. The page stays usable until then. Default: it is blocked at
+   * once, since an edit or an undo would make the result useless. Short work shows no dialog in either case.
    */
   delay?: number;
   /** The text before the percentage. Default: the title. */

@@ -1,4 +1,7 @@
-/** Whether the device has no mouse, trackpad or pen, and so hardly a keyboard. Hints leave out keys and dropping then. */
+/**
+ * Whether the device has no mouse, trackpad or pen, and so hardly a keyboard. Hints then mention neither shortcuts nor
+ * drag and drop.
+ */
 export function isTouchOnly(): boolean {
   return !matchMedia('(any-pointer: fine)').matches;
 }

@@ -23,7 +23,7 @@ export class LivePreview {
   readonly #effect: EditedEffect;
   /** The played document: the file, or the session whose rack contains the effect. */
   readonly #document: AppDocument | null;
-  readonly #inChain: boolean;
+  readonly #updatesChain: boolean;
   readonly #onChange: () => void;
   #power: boolean;
   #route: ChannelRoute | null;
@@ -37,7 +37,7 @@ export class LivePreview {
   /** `onChange` is called when playback starts or ends, or the routing changes. */
   constructor(effect: EditedEffect, { inChain, power, route }: LivePreviewOptions, onChange: () => void) {
     this.#effect = effect;
-    this.#inChain = inChain && isRealtime(effect.def);
+    this.#updatesChain = inChain && isRealtime(effect.def);
     this.#power = power;
     this.#route = route;
     this.#onChange = onChange;
@@ -111,7 +111,7 @@ export class LivePreview {
   toggleLoop(): void {
     const { app } = this.#effect;
     app.prefs.toggle('fxPreviewLoop');
-    if (this.playing) app.transport.setLoop(app.prefs.get('fxPreviewLoop'));
+    if (this.playing) app.transport.overrideLoop(app.prefs.get('fxPreviewLoop'));
   }
 
   #watchSession(): void {
@@ -126,7 +126,7 @@ export class LivePreview {
     onClose(() => {
       if (!this.playing) return;
       if (this.#startedPlayback) app.stop();
-      else app.transport.setLoop();
+      else app.transport.overrideLoop();
     });
   }
 
@@ -137,7 +137,7 @@ export class LivePreview {
   }
 
   #update(): void {
-    if (!this.#inChain) return;
+    if (!this.#updatesChain) return;
     const { app, def, values, doc } = this.#effect;
     const channels = doc?.channelCount;
     const route = this.#route ?? identityRouteFor(doc?.channelMask ?? null);

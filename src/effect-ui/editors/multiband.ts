@@ -43,10 +43,10 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
     }
     const edges = [20, ...crossovers.map(({ id }) => values[id]), 20_000].map(xOf);
     const anySolo = multibandBandNames.some(({ key }) => values[`${key}Solo`]);
-    multibandBandNames.forEach(({ key, color }, t) => {
-      const left = edges[t] + 1;
-      const span = Math.max(0, edges[t + 1] - 1 - left);
-      const { level, reduction } = bands[t];
+    multibandBandNames.forEach(({ key, color }, index) => {
+      const left = edges[index] + 1;
+      const span = Math.max(0, edges[index + 1] - 1 - left);
+      const { level, reduction } = bands[index];
       const isMuted = values[`${key}Bypass`] || (anySolo && !values[`${key}Solo`]);
       const top = yOf(clamp(level, floor, 0));
       drawing.fillStyle = color;
@@ -67,9 +67,9 @@ export const createMultibandView = defineEffectEditor(multibandCompressor, {}, (
   context.subscribe(plot.redraw);
   context.onReadout((readout) => {
     if (readout.length < 9) return;
-    bands.forEach((band, t) => {
-      band.level = readout[2 * t];
-      band.reduction = readout[2 * t + 1];
+    bands.forEach((band, index) => {
+      band.level = readout[2 * index];
+      band.reduction = readout[2 * index + 1];
       band.inputMeter.set(band.level);
       band.reductionMeter.set(band.reduction);
     });

@@ -112,11 +112,7 @@ export class FavoriteRecorder {
   }
 
   /** The changes since the start that are not undone. */
-  get changes(): readonly RecordedChange[] {
-    return this.#appliedChanges;
-  }
-
-  get #appliedChanges(): readonly Change[] {
+  get appliedChanges(): readonly Change[] {
     return (this.#changes ?? []).filter(({ undone }) => !undone);
   }
 
@@ -127,11 +123,11 @@ export class FavoriteRecorder {
   }
 
   stop(): readonly RecordedChange[] {
-    const { changes } = this;
+    const { appliedChanges } = this;
     this.#changes = null;
     this.#changeByState = new WeakMap();
     this.#context = null;
-    return changes;
+    return appliedChanges;
   }
 
   #captureContext(id: string, args?: CommandArguments): void {
@@ -170,7 +166,7 @@ export class FavoriteRecorder {
     const [start, end] = range;
     // A step with the same selection as the previous one applies to whatever is selected then.
     const last =
-      this.#appliedChanges.findLast(({ selectionAfter }) => selectionAfter)?.selectionAfter ??
+      this.appliedChanges.findLast(({ selectionAfter }) => selectionAfter)?.selectionAfter ??
       this.#initialSelection;
     const isUnchanged = last?.[0] === start && last[1] === end;
     const select = isUnchanged

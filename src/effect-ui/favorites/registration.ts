@@ -42,7 +42,7 @@ export function registerFavorites(app: App): void {
       const action = { type: 'effect', effect, values: def ? normalizeValues(def, values) : values } as const;
       return addFavorite(prefs, { name, action });
     },
-    recordedSteps: () => recorder.changes.flatMap(({ steps }) => steps),
+    recordedSteps: () => recorder.appliedChanges.flatMap(({ steps }) => steps),
   };
   submenus.favoriteMenuItems = favoriteMenuItems;
   app.registerPanel({

@@ -38,7 +38,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
   const player = preview && new PreviewPlayer(app, (signal) => preview(fill.exact(context.values), signal));
   if (player) context.subscribe(player.refresh);
   /** Presets don't change the placement, nor the duration if it is that of the selection. */
-  const sound = {
+  const presetOwner = {
     ...generator,
     get params() {
       return generator.params.filter(
@@ -50,7 +50,7 @@ export async function openGeneratorDialog<Values extends EffectValues>(
     title: generator.name,
     body: buildElement(
       'div.effect-body',
-      generator.presets.length > 0 && buildPresetsBar(context, sound),
+      generator.presets.length > 0 && buildPresetsBar(context, presetOwner),
       buildElement('div.effect-controls', body(context)),
     ),
     footerStart: player?.el,

@@ -67,6 +67,7 @@ function bandHandle(
 ): ResponseHandle {
   const fixed = typeof freqParam === 'number';
   const freq = fixed ? freqParam : Number(values[freqParam]);
+  // A band whose own gain is disabled has that of the first band.
   const hasSharedGain = params.find(({ id }) => id === ownGain)?.enabledIf?.(values) === false;
   const gainId = hasSharedGain ? bands![0].gain : ownGain;
   const gain = gainId ? Number(values[gainId]) : 0;

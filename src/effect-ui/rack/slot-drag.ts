@@ -7,7 +7,7 @@ export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: num
     onDrag(grip, (press) => {
       if (el.classList.contains('empty')) return undefined;
       press.preventDefault();
-      const centres = rows.map((row) => {
+      const centers = rows.map((row) => {
         const { top, height } = row.el.getBoundingClientRect();
         return top + height / 2;
       });
@@ -21,7 +21,7 @@ export function dragSlots(rows: readonly SlotRow[], drop: (from: number, to: num
       return {
         move({ clientY }) {
           rows[to].el.classList.remove('drop-target');
-          const below = centres.findIndex((middle) => middle > clientY);
+          const below = centers.findIndex((middle) => middle > clientY);
           if (below < 0) to = rows.length - 1;
           else to = below > from ? below - 1 : below;
           if (to !== from) rows[to].el.classList.add('drop-target');

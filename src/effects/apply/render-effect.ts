@@ -30,8 +30,8 @@ export interface RenderEffectOptions<Values = EffectValues> extends Omit<RangeOp
 }
 
 /**
- * Applies an effect to a range. Everything that changes audio with an effect uses this. Returns the new state and the
- * new length of the range.
+ * Applies an effect to a range of a file, for effect dialogs, favorites, batches and the Preview Editor. Returns the
+ * new state and the new length of the range.
  */
 export async function renderEffect<Values extends EffectValues>(
   options: RenderEffectOptions<Values>,

@@ -46,8 +46,8 @@ export function spliceRendered(
   return editChannels(state, mask, (old, index) => {
     const processed = rendered[index] ?? (rendered.length === 1 ? rendered[0] : null);
     if (!processed) return old;
-    const kept = processed.slice(0, Math.min(span, body));
-    const spliced = old.splice(start, end, kept.concat(SampleChannel.silence(span - kept.length)));
+    const inside = processed.slice(0, Math.min(span, body));
+    const spliced = old.splice(start, end, inside.concat(SampleChannel.silence(span - inside.length)));
     const tailFrames = Math.min(tail, old.length - end);
     return tailFrames > 0 ? spliced.write(end, addTail(old, end, processed, body, tailFrames)) : spliced;
   });

@@ -12,7 +12,7 @@ export const dopplerShifter = defineEffect({
   id: 'dopplerShifter',
   name: 'Doppler Shifter',
   group: 'Special',
-  about: 'Moves the sound past the listener or around, with the pitch and the level that come of it.',
+  about: 'Moves the sound past or around the listener. Its pitch and level change accordingly.',
   kind: null,
   params: [
     choiceParam('path', 'Path Type', ['Straight Line', 'Circular']),

@@ -15,13 +15,13 @@ export function fillGap(dsp: DspModule, samples: Buffer, gap: Place): boolean {
  * Repairs a click with a margin on each side. `level` is its strength as a multiple of the threshold. Returns false if
  * it may be part of the sound, such as a drum stroke.
  */
-export function mendClick(
+export function repairChannelClick(
   dsp: DspModule,
   samples: Buffer,
   click: Place,
   { margin, level }: { margin: number; level: number },
 ): boolean {
-  return dsp.x.rs_mend_click(...withContext(samples, click), margin, level) !== 0;
+  return dsp.x.rs_repair_click(...withContext(samples, click), margin, level) !== 0;
 }
 
 function withContext({ ptr, n }: Buffer, [start, length]: Place) {

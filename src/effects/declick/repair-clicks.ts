@@ -3,7 +3,7 @@ import { whiteningFilter } from '../../audio/whitening-filter';
 import type { DspBuffer, DspModule } from '../../engine/dsp';
 import { clickCoreWidth, clickMargin } from '../clicks';
 import type { DetectedRange } from '../detections';
-import { fillGap, mendClick } from './fill-gap';
+import { fillGap, repairChannelClick } from './fill-gap';
 
 export interface DeclickJob {
   readonly channelCount: number;
@@ -63,16 +63,16 @@ function repairClick(
     return after.map((sample, i) => sample - before[c][i]);
   };
   const margin = clickMargin(count, clickCoreWidth(count, oversample));
-  const mend = (c: number) => mendClick(dsp, channels[c], [start, count], { margin, level });
+  const repair = (c: number) => repairChannelClick(dsp, channels[c], [start, count], { margin, level });
   const rebuild = (c: number) => fillGap(dsp, channels[c], [start, count]);
 
-  const mended = listed.filter(mend);
-  const changes = mended.map(changeIn);
+  const confirmed = listed.filter(repair);
+  const changes = confirmed.map(changeIn);
   const isSameClick = (c: number) =>
     listed.includes(c) ||
     changes.some((change) => Math.abs(correlationOf(change, changeIn(c))) > minCorrelation);
   const repaired = [...channels.keys()].filter(
-    (c) => mended.includes(c) || (mended.length > 0 && rebuild(c) && isSameClick(c)),
+    (c) => confirmed.includes(c) || (confirmed.length > 0 && rebuild(c) && isSameClick(c)),
   );
   const isRemoved = listed.every((c) => repaired.includes(c));
   for (const [c, { view }] of channels.entries()) {

@@ -45,7 +45,7 @@ export async function removeSound(
   const bases = dsp.copyIn(basesFor(dsp, extra.soundModel, { fft, k, ...learning }, rate));
   onProgress(0.02);
 
-  let before: Float32Array[] = [];
+  let previousOverlap: Float32Array[] = [];
   for (let from = 0, end = 0; end < length; from += pieceFrames) {
     end = Math.min(length, from + pieceFrames + overlapFrames);
     const frames = end - from;
@@ -70,7 +70,7 @@ export async function removeSound(
     );
     const cleaned = pieces.map((_, c) => buffer.view().slice(c * frames, (c + 1) * frames));
     buffer.free();
-    before.forEach((old, c) => {
+    previousOverlap.forEach((old, c) => {
       for (let i = 0; i < old.length; i++) {
         const share = (i + 0.5) / overlapFrames;
         cleaned[c][i] = old[i] * (1 - share) + cleaned[c][i] * share;
@@ -78,7 +78,7 @@ export async function removeSound(
     });
     const done = end === length ? frames : pieceFrames;
     cleaned.forEach((samples, c) => channels[c].write(samples.subarray(0, done)));
-    before = cleaned.map((samples) => samples.subarray(done));
+    previousOverlap = cleaned.map((samples) => samples.subarray(done));
     onProgress(0.02 + (0.98 * end) / length);
   }
 }

@@ -1,4 +1,4 @@
-/** The curve of a raised cosine, the one shape that is not a power. */
+/** The value of `curve` for a raised cosine. All others are power curves. */
 export const cosineCurve = 2;
 
 /**

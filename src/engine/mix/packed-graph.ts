@@ -144,7 +144,7 @@ const groupClips = memoize((clips: readonly MixClip[]): ClipGroup[] => {
   });
 });
 
-/** The length of the fade in that hides the tail of a pre-roll, for a clip that fades in itself. */
+/** The length of the fade in that hides the tail of a pre-roll, in frames. 0: none. */
 function fadeInAfterPreRoll({ spliceFade, fadeIn, base = 0 }: MixClip): number {
   if (spliceFade) return spliceFade[1] - spliceFade[0];
   return base > 0 ? 0 : clamp(fadeIn, 0, automationFrames);

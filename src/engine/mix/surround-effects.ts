@@ -82,17 +82,17 @@ abstract class ChainGroup implements MixEffects {
  */
 export class SurroundEffects extends ChainGroup {
   readonly #front: EffectChain;
-  readonly #centre: EffectChain;
+  readonly #center: EffectChain;
   readonly #lfe: EffectChain;
   readonly #surrounds: EffectChain;
 
   constructor(host: EffectHost) {
     const make = () => new EffectChain(host, 2);
     // Of several effects that report live values with one key, the last one is shown.
-    const [surrounds, lfe, centre, front] = [make(), make(), make(), make()];
-    super([surrounds, lfe, centre, front]);
+    const [surrounds, lfe, center, front] = [make(), make(), make(), make()];
+    super([surrounds, lfe, center, front]);
     this.#front = front;
-    this.#centre = centre;
+    this.#center = center;
     this.#lfe = lfe;
     this.#surrounds = surrounds;
   }
@@ -108,15 +108,15 @@ export class SurroundEffects extends ChainGroup {
   set(settings: ChainHost, rampFrames = 0): void {
     this.#surrounds.set(onChannels(settings, 4, 5), rampFrames);
     this.#lfe.set(onChannels(settings, 3, 3), rampFrames);
-    this.#centre.set(onChannels(settings, 2, 2), rampFrames);
+    this.#center.set(onChannels(settings, 2, 2), rampFrames);
     this.#front.set(onChannels(settings, 0, 1), rampFrames);
   }
 
   process(signal: readonly Float64Array[], frames: number, preRoll = false): void {
     if (this.empty) return;
-    const [left, right, centre, lfe, leftSurround, rightSurround] = signal;
+    const [left, right, center, lfe, leftSurround, rightSurround] = signal;
     this.#front.process([left, right], frames, preRoll);
-    processMono(this.#centre, centre, frames, preRoll);
+    processMono(this.#center, center, frames, preRoll);
     processMono(this.#lfe, lfe, frames, preRoll);
     this.#surrounds.process([leftSurround, rightSurround], frames, preRoll);
   }

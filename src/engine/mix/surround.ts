@@ -28,7 +28,7 @@ const ranges: Record<keyof SurroundSettings, readonly [low: number, high: number
   lfe: [0, 100],
 };
 
-const centre = 2;
+const centerSpeaker = 2;
 const lfe = 3;
 
 /** Clamps all settings to their ranges. Fields that are not numbers get their default. */
@@ -60,15 +60,15 @@ export function surroundSpeakerGains(angle: number, radius = 100, center = 100):
   gains[first] = Math.cos((fraction * Math.PI) / 2);
   gains[second] = Math.sin((fraction * Math.PI) / 2);
 
-  const centreFraction = center / 100;
-  const sideGain = gains[centre] * (1 - centreFraction) * Math.SQRT1_2;
-  gains[centre] *= centreFraction;
+  const centerFraction = center / 100;
+  const sideGain = gains[centerSpeaker] * (1 - centerFraction) * Math.SQRT1_2;
+  gains[centerSpeaker] *= centerFraction;
   gains[0] += sideGain;
   gains[1] += sideGain;
 
   const focus = radius / 100;
   for (const [speaker] of surroundSpeakerRing) {
-    const spreadGain = ((1 - focus) / Math.sqrt(5)) * (speaker === centre ? centreFraction : 1);
+    const spreadGain = ((1 - focus) / Math.sqrt(5)) * (speaker === centerSpeaker ? centerFraction : 1);
     gains[speaker] = gains[speaker] * focus + spreadGain;
   }
 

@@ -15,8 +15,8 @@ export class Capture {
   #recording = false;
   /** Whether `begin` was sent for this recording. */
   #begun = false;
-  /** The latest request, and the number of frames until it takes effect. */
-  #isRequested = false;
+  /** Whether the latest request was to record. It takes effect after `#framesUntilSwitch` frames. */
+  #shouldRecord = false;
   #framesUntilSwitch = 0;
   /** Whether any input has arrived. Browsers buffer a disconnected input only after that. */
   #hasArrived = false;
@@ -35,16 +35,16 @@ export class Capture {
 
   /** Starts or ends a recording with what the device captures now, which arrives after the delay of the input. */
   record(on: boolean): void {
-    if (on === this.#isRequested) return;
+    if (on === this.#shouldRecord) return;
     this.#applyRequest();
-    this.#isRequested = on;
+    this.#shouldRecord = on;
     this.#framesUntilSwitch = this.#delay;
     if (this.#framesUntilSwitch === 0) this.#applyRequest();
   }
 
   /** Ends a recording immediately. Later input is dropped. */
   close(): void {
-    this.#isRequested = false;
+    this.#shouldRecord = false;
     this.#applyRequest();
   }
 
@@ -67,8 +67,8 @@ export class Capture {
   }
 
   #applyRequest(): void {
-    if (this.#recording === this.#isRequested) return;
-    this.#recording = this.#isRequested;
+    if (this.#recording === this.#shouldRecord) return;
+    this.#recording = this.#shouldRecord;
     this.#begun = false;
     if (this.#recording) return;
     this.#send();

@@ -8,7 +8,7 @@ const minFrames = 2048;
 const send = postMessage as (report: CaptureReport, transfer: Transferable[]) => void;
 /** The maximum latency of an input, in ms. After an overload, timestamps can be seconds too early for a while. */
 const maxLatencyMs = 250;
-let isRequested = false;
+let shouldRecord = false;
 /** The time of the latest command, in ms. */
 let lastCommandTime = 0;
 
@@ -16,7 +16,7 @@ addEventListener('message', ({ data }: MessageEvent<TrackCommand>) => {
   if (data.type === 'read') {
     void read(data.readable.getReader(), data.map);
   } else {
-    isRequested = data.on;
+    shouldRecord = data.on;
     lastCommandTime = performance.now();
   }
 });
@@ -30,13 +30,13 @@ async function read(reader: ReadableStreamDefaultReader<AudioData>, map: Channel
   for (let isOver = false; !isOver; ) {
     const { value: block } = await reader.read();
     isOver = !block;
-    isRecording ||= isRequested;
+    isRecording ||= shouldRecord;
     if (!isRecording) {
       block?.close();
       continue;
     }
     if (block) blocks.push(block);
-    const isLast = !block || (!isRequested && endsAfter(block, lastCommandTime));
+    const isLast = !block || (!shouldRecord && endsAfter(block, lastCommandTime));
     const frames = blocks.reduce((sum, { numberOfFrames }) => sum + numberOfFrames, 0);
     if (frames >= minFrames || (frames > 0 && isLast)) {
       const now = performance.now() - (1000 * frames) / blocks[0].sampleRate;

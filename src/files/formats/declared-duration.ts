@@ -117,10 +117,9 @@ async function mp4Duration(file: Blob, track: InputAudioTrack, last: Packet): Pr
   return total === null ? { end } : { end, total: Math.min(total, editedEnd) };
 }
 
-/**
- * The id of the DiscardPadding element, which follows the last packet, and the number of bytes to find that packet by.
- */
+/** The id of the DiscardPadding element, which follows the last packet. */
 const discardPaddingId = [0x75, 0xa2];
+/** The number of bytes at the end of the last packet that identify it. */
 const comparedBytes = 16;
 
 /** The part at the end of a file that contains the last packet, and cues and tags after it. */

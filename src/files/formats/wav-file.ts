@@ -18,7 +18,7 @@ interface WavFile {
 }
 
 /**
- * Builds a plain WAV file at once, for previews and internal use: below 4 GiB and without metadata. Exports use
+ * Builds a plain WAV file at once, for previews and internal use: below 4 GiB, and without tags. Exports use
  * `WavWriter`.
  */
 export function writeWav(file: WavFile): Blob {

@@ -147,7 +147,7 @@ export function createMediaBrowserPane(app: App): MediaBrowserPane {
   app.on('prefs', (key) => {
     if (key === 'mediaAudioOnly') updateList();
   });
-  app.on('file-stored', (path) => {
+  app.on('stored-file-change', (path) => {
     if (!path.startsWith(`${folders.folder}/`)) return;
     if (shown) void folders.relist();
     else isStale = true;

@@ -208,20 +208,20 @@ export function showTrack(app: App, session: SessionDocument, { id }: Track): vo
 
 function moveCommand(id: string, label: string, step: 1 | -1): Command {
   /** Returns the index of the next visible track, since a move past a hidden one would be invisible. */
-  const nextRow = (session: SessionDocument) => {
+  const nextIndex = (session: SessionDocument) => {
     const { tracks } = session.state;
-    let row = selectedTrackIndex(session);
-    if (row < 0) return -1;
-    do row += step;
-    while (tracks[row]?.hidden);
-    return tracks[row] ? row : -1;
+    let index = selectedTrackIndex(session);
+    if (index < 0) return -1;
+    do index += step;
+    while (tracks[index]?.hidden);
+    return tracks[index] ? index : -1;
   };
   return sessionCommand({
     id,
     label,
-    enabled: (session) => nextRow(session) >= 0,
+    enabled: (session) => nextIndex(session) >= 0,
     run: (session) =>
-      session.apply('Move Track', moveTrackTo(session.state, session.selectedTrack!, nextRow(session))),
+      session.apply('Move Track', moveTrackTo(session.state, session.selectedTrack!, nextIndex(session))),
   });
 }
 

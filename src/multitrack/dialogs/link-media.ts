@@ -32,6 +32,7 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
   async function pick(sourceId: string): Promise<void> {
     const chosen = await files.pickLocalFiles({ accept: files.audioFileAccept });
     const found = rows.flatMap((row) => {
+      // A single file is linked whatever its name.
       const file = chosen.length === 1 ? row.id === sourceId && chosen[0] : row.find(chosen);
       return file ? [{ ...row, file }] : [];
     });

@@ -55,7 +55,7 @@ test('loads the stored version of a file of which an older one is still open', a
 
 /** Reports a stored file as another tab does. */
 async function notifyStored(app: App, path: string): Promise<void> {
-  const received = new Promise((resolve) => app.on('file-stored', resolve));
+  const received = new Promise((resolve) => app.on('stored-file-change', resolve));
   const otherTab = new BroadcastChannel('quavelle-stored-files');
   otherTab.postMessage(path);
   otherTab.close();

@@ -6,7 +6,7 @@ import { silentVolume } from '../../session/records';
 import { faderDbToPosition, faderPositionToDb, maxVolume } from '../fader-curve';
 import { formatVolumeDb } from '../level-text';
 
-/** Lower levels are inaudible, and count as silence. */
+/** The lowest level of the fader. Below it is silence. */
 const minDb = -60;
 const fineFactor = 0.2;
 

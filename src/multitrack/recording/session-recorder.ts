@@ -185,7 +185,10 @@ export class SessionRecorder {
     return placeTakes(this.#app, take, channels);
   }
 
-  /** Returns when the sound was mixed that was audible at the first frame of a take, in seconds of the audio clock. */
+  /**
+   * Returns the time at which the audio was mixed that was audible at the first frame of a take, in seconds of the
+   * audio clock.
+   */
   #mixingTime(
     { inputStart = 0, latencies }: SessionTake,
     {

@@ -63,7 +63,7 @@ export class AutomationPass {
       return replaceEnvelopeRange(written, start, last.t, [
         ...this.#boundaryPoint('before', written, start - 1, points[0].v, staticValue),
         ...points,
-        // A value that was held until the end of a new automation continues after it.
+        // If the control was held to the end, a new automation keeps its last value.
         ...this.#boundaryPoint('after', written, last.t + 1, last.v, this.released ? staticValue : last.v),
       ]);
     }, lane);

@@ -63,7 +63,7 @@ export class LiveTrackControls implements TrackControls {
     const track = findTrack(doc.state, trackId);
     if (!track) return;
     const writes = this.playing && automationWriteModes.has(track.mode);
-    if (this.#endsAfterPlayback(`${param}:${trackId}`, phase, writes || this.automated(track, param))) {
+    if (this.#outlastsPlayback(`${param}:${trackId}`, phase, writes || this.automated(track, param))) {
       // Moves the control back to its automated value.
       doc.emit('change', { kind: 'automation' });
       return;
@@ -154,14 +154,14 @@ export class LiveTrackControls implements TrackControls {
   }
 
   /**
-   * Whether a gesture that changed automation during playback continues after its end. The playhead has usually
+   * Whether a gesture changed automation during playback, and playback has stopped since. The playhead has usually
    * returned to the start by then, and the user did not mean to change anything there.
    */
-  #endsAfterPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
-    const endsAfterPlayback = !this.playing && this.#heldControls.has(control);
+  #outlastsPlayback(control: string, phase: MovePhase, automated: boolean): boolean {
+    const outlastsPlayback = !this.playing && this.#heldControls.has(control);
     if (phase === 'change') this.#heldControls.delete(control);
     else if (this.playing && automated) this.#heldControls.add(control);
-    return endsAfterPlayback;
+    return outlastsPlayback;
   }
 
   get #playhead(): number {

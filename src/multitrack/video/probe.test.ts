@@ -37,6 +37,6 @@ test.each([
   [0.5, 0],
   [400, 0],
   [Number.NaN, 0],
-])('a measured rate of %d is %d', (measured, shown) => {
-  expect(snapFrameRate(measured)).toBe(shown);
+])('rounds a measured frame rate of %d to %d', (measured, rounded) => {
+  expect(snapFrameRate(measured)).toBe(rounded);
 });

@@ -7,8 +7,9 @@ import { type ClipRect, isWhole } from './clip-rects';
 import type { MultitrackView } from './multitrack-view';
 
 const handleSize = 7;
-/** Narrower clips show no fade handles, or no gain. */
+/** The minimum width of a clip with fade handles. */
 const minWidthForHandles = 18;
+/** The minimum width of a clip that shows its gain. */
 const minWidthForGain = 90;
 const gainGap = 6;
 /** Enough for a few letters beside a handle. */

@@ -162,7 +162,7 @@ export class HeaderColumn {
   }
 
   /** Returns the new index of the dragged track among all tracks, or null if it doesn't change. */
-  endReorder(): { id: string; row: number } | null {
+  endReorder(): { id: string; index: number } | null {
     const reorder = this.#reorder;
     this.#reorder = null;
     this.#dropLine.hidden = true;
@@ -173,8 +173,8 @@ export class HeaderColumn {
     const next = rows.filter(({ track }) => track.type !== 'master')[reorder.index]?.track.id;
     const from = tracks.findIndex(({ id }) => id === reorder.id);
     const to = next ? tracks.findIndex(({ id }) => id === next) : tracks.length;
-    const row = to > from ? to - 1 : to;
-    return row === from ? null : { id: reorder.id, row };
+    const index = to > from ? to - 1 : to;
+    return index === from ? null : { id: reorder.id, index };
   }
 
   #setWidth(width: number): void {

@@ -207,7 +207,7 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   finishReorder(cancelled = false): void {
     const move = this.#headerColumn.endReorder();
     const { doc } = this;
-    if (move && !cancelled) doc.apply('Move Track', moveTrackTo(doc.state, move.id, move.row));
+    if (move && !cancelled) doc.apply('Move Track', moveTrackTo(doc.state, move.id, move.index));
   }
 
   trackMenu(trackId: string, x: number, y: number): void {

@@ -4,7 +4,7 @@ import { getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
-import { nearbyGridLine, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
+import { gridLinesNear, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
 import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
@@ -112,5 +112,5 @@ function gridSteps(view: MultitrackView): number[] {
 }
 
 function gridLines(steps: readonly number[], frame: number): number[] {
-  return steps.flatMap((step) => nearbyGridLine(frame, step));
+  return steps.flatMap((step) => gridLinesNear(frame, step));
 }

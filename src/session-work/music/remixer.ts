@@ -199,27 +199,27 @@ export class ClipRemixer {
     const source = pool.get(key);
     if (!original || original.channels.length === 0 || original === source || isMissingEdit(source)) return;
     const derived: DerivedRemix = { from, fromRef: original.channels, remix: true, segments, xfade };
-    if (!source) {
-      this.derived(from, segments, xfade, key);
+    if (!source) this.derived(from, segments, xfade, key);
+    const isStored = source && source.channels.length > 0 && !source.derived;
+    if (!source || isStored) {
       pool.setDerivation(key, derived);
-    } else if (source.channels.length > 0 && !source.derived) {
-      pool.setDerivation(key, derived);
-    } else if (
-      source.derived &&
-      source.derived.fromRef !== original.channels &&
-      (isEditedRender(source) || isMusicCut(remix!, original.channels[0].length))
-    ) {
+      return;
+    }
+    const isUpToDate = source.derived?.fromRef === original.channels;
+    if (isUpToDate && !source.pending) return;
+    const isEdited = isEditedRender(source);
+    if (source.derived && !isUpToDate && (isEdited || isMusicCut(remix!, original.channels[0].length))) {
       if (this.#notified.has(key)) return;
       this.#notified.add(key);
       this.#app.notify(
-        isEditedRender(source)
+        isEdited
           ? keptRenderNotice(source, original)
           : `"${original.name || 'Audio'}" has another length now. Its remix keeps the music as it was: choose Remix Properties to make it anew.`,
       );
-    } else if (source.derived?.fromRef !== original.channels || source.pending) {
-      this.#notified.delete(key);
-      pool.setRender(key, renderRemix(original.channels, segments, xfade), derived);
+      return;
     }
+    this.#notified.delete(key);
+    pool.setRender(key, renderRemix(original.channels, segments, xfade), derived);
   }
 
   #analyse({ id, name, channels }: PoolSource): AnalysisEntry {

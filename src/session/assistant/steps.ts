@@ -71,7 +71,7 @@ function soundSteps(
     hasSides &&
       pan?.on === true &&
       pan.value !== 0 &&
-      step('pan', stereoExpander, { ...centred, centerPan: Math.round(pan.value) }),
+      step('pan', stereoExpander, { ...centered, centerPan: Math.round(pan.value) }),
   ];
 }
 
@@ -102,7 +102,7 @@ export function loudnessStep(gain: number): AssistantStep {
   });
 }
 
-const centred: Partial<typeof stereoExpander.defaults> = { centerPan: 0, width: 100, gain: 0 };
+const centered: Partial<typeof stereoExpander.defaults> = { centerPan: 0, width: 100, gain: 0 };
 
 function step<Values extends EffectValues>(
   id: string,
@@ -214,7 +214,7 @@ function creativeSteps(section: AssistantItems | undefined, hasSides: boolean): 
       }),
     hasSides &&
       width?.on === true &&
-      step('width', stereoExpander, { ...centred, width: clamp(Math.round(width.amount), 0, 300) }),
+      step('width', stereoExpander, { ...centered, width: clamp(Math.round(width.amount), 0, 300) }),
   ];
 }
 

@@ -48,7 +48,7 @@ export function splitClip(
   return [left, right];
 }
 
-/** Splits clips at a frame. Null: all that are there. */
+/** Splits clips at a frame. `ids` null: all clips that contain it. */
 export function splitClipsAt(
   state: SessionState,
   ids: Iterable<string> | null,

@@ -13,7 +13,7 @@ import { hasClick } from './clicks';
 import { dbEnvelopeToGain, dbToGain, envelopeOfPiece, envelopeValueAt, panEnvelopeToUnit } from './levels';
 import { type ClipParts, clipRenderParts, fadeGainAt, loopPieces } from './parts';
 import { chainFingerprint, shareChains } from './shared-chains';
-import { type PlayedClip, playedSpans } from './splices';
+import { type PlayedClip, type PlayedSpan, playedSpans } from './splices';
 
 export interface ClipContext {
   readonly state: SessionState;
@@ -44,28 +44,9 @@ export function clipsOf(track: Track, { state, pool, clipIds }: ClipContext): Mi
         played.set(clip, mixedClip(clip, channels, { ...parts, mono, rate }));
       }
     }
-    const pieces = playedSpans([...played.values()], rate).flatMap(({ clip, start, end, spliceFade }) => {
-      if (clipIds && !clipIds.has(clip.id)) return [];
-      const { common, fadeOffset, sourceLength, overlapFades } = played.get(clip)!;
-      return loopPieces(clip, start, end, sourceLength).map((piece): MixClip => {
-        const made = { ...common, ...piece, base: piece.start - clip.start + fadeOffset };
-        if (spliceFade) made.spliceFade = spliceFade;
-        // The continuation of a sound beyond an edge ignores the fades at that edge.
-        const edge = spliceFade?.[1];
-        const fadesBelow = overlapFades?.filter(
-          (fade) =>
-            fade.start < piece.start + piece.length &&
-            fade.end > piece.start &&
-            fade.start !== edge &&
-            fade.end !== edge,
-        );
-        if (fadesBelow?.length) made.overlapFades = fadesBelow;
-        // Without a fade, a clip has its full level beyond its edges, too.
-        if (start >= clipEnd(clip) && common.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
-        if (start < clip.start && common.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
-        return made;
-      });
-    });
+    const pieces = playedSpans([...played.values()], rate)
+      .filter(({ clip }) => !clipIds || clipIds.has(clip.id))
+      .flatMap((span) => piecesIn(span, played.get(span.clip)!));
     return shareChains(pieces, rate);
   });
 }
@@ -75,6 +56,31 @@ interface MixedClip extends PlayedClip {
   /** The frames of the fade in that were cut off before the clip. */
   readonly fadeOffset: number;
   readonly sourceLength: number;
+}
+
+/** The pieces of a clip that play in a span: one for each pass of a loop. */
+function piecesIn(
+  { clip, start, end, spliceFade }: PlayedSpan,
+  { common, fadeOffset, sourceLength, overlapFades }: MixedClip,
+): MixClip[] {
+  return loopPieces(clip, start, end, sourceLength).map((piece) => {
+    const made = { ...common, ...piece, base: piece.start - clip.start + fadeOffset };
+    if (spliceFade) made.spliceFade = spliceFade;
+    // The continuation of a sound beyond an edge ignores the fades at that edge.
+    const edge = spliceFade?.[1];
+    const fadesBelow = overlapFades?.filter(
+      (fade) =>
+        fade.start < piece.start + piece.length &&
+        fade.end > piece.start &&
+        fade.start !== edge &&
+        fade.end !== edge,
+    );
+    if (fadesBelow?.length) made.overlapFades = fadesBelow;
+    // Without a fade, a clip has its full level beyond its edges, too.
+    if (start >= clipEnd(clip) && common.fadeOut === 0) made.full = Number.POSITIVE_INFINITY;
+    if (start < clip.start && common.fadeIn === 0) made.fadeIn = Number.NEGATIVE_INFINITY;
+    return made;
+  });
 }
 
 type Rendered = ClipParts & { readonly mono: boolean; readonly rate: number };

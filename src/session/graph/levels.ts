@@ -10,7 +10,7 @@ import {
   type TrackParameter,
 } from '../records';
 
-/** Converts dB to a linear gain. In a session, the lowest volume is silence. */
+/** Converts the volume of a clip, track or send to a linear gain. The lowest volume is silence. */
 export function dbToGain(decibels: number): number {
   return decibels <= silentVolume ? 0 : 10 ** (decibels / 20);
 }

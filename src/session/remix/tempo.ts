@@ -58,8 +58,8 @@ function scorePeriod(correlations: Float64Array, lag: number): number {
 /** The autocorrelation of an envelope without its mean, for each lag. */
 function autocorrelation(envelope: Float32Array, lags: number): Float64Array {
   const mean = envelope.reduce((sum, value) => sum + value, 0) / Math.max(1, envelope.length);
-  const centred = Float64Array.from(envelope, (value) => value - mean);
-  return Float64Array.from({ length: Math.ceil(lags) }, (_, lag) => correlationAt(centred, lag));
+  const centered = Float64Array.from(envelope, (value) => value - mean);
+  return Float64Array.from({ length: Math.ceil(lags) }, (_, lag) => correlationAt(centered, lag));
 }
 
 function correlationAt(values: Float64Array, lag: number): number {

@@ -27,9 +27,9 @@ export function fft(re: Float64Array, im: Float64Array): void {
   const { bitReversed, cos, sin } = tablesFor(length);
   bitReverse(re, im, bitReversed);
   firstRadix4Stage(re, im);
-  let half = 4;
-  for (; 4 * half <= length; half *= 4) radix4Stage(re, im, half, cos, sin);
-  if (half < length) radix2Stage(re, im, half, cos, sin);
+  let combinedLength = 4;
+  for (; 4 * combinedLength <= length; combinedLength *= 4) radix4Stage(re, im, combinedLength, cos, sin);
+  if (combinedLength < length) radix2Stage(re, im, combinedLength, cos, sin);
 }
 
 function bitReverse(re: Float64Array, im: Float64Array, bitReversed: Uint32Array): void {
@@ -67,22 +67,22 @@ function firstRadix4Stage(re: Float64Array, im: Float64Array): void {
   }
 }
 
-/** Combines spectra of length `half` to spectra of length 4 * `half`. */
+/** Combines spectra of length `quarter`, four at a time. */
 function radix4Stage(
   re: Float64Array,
   im: Float64Array,
-  half: number,
+  quarter: number,
   cos: Float64Array,
   sin: Float64Array,
 ): void {
   const { length } = re;
-  const step = length / (4 * half);
-  for (let start = 0; start < length; start += 4 * half) {
-    for (let k = 0; k < half; k++) {
+  const step = length / (4 * quarter);
+  for (let start = 0; start < length; start += 4 * quarter) {
+    for (let k = 0; k < quarter; k++) {
       const a = start + k;
-      const b = a + half;
-      const c = b + half;
-      const d = c + half;
+      const b = a + quarter;
+      const c = b + quarter;
+      const d = c + quarter;
       const innerCos = cos[2 * k * step];
       const innerSin = sin[2 * k * step];
       const outerCos = cos[k * step];
@@ -115,7 +115,7 @@ function radix4Stage(
   }
 }
 
-/** Combines spectra of length `half` to spectra of length 2 * `half`. */
+/** Combines spectra of length `half`, two at a time. */
 function radix2Stage(
   re: Float64Array,
   im: Float64Array,

@@ -17,13 +17,13 @@ export function makeMelBands(size: number, rate: number, { bands, low, high }: M
   const step = (toMel(high) - from) / (bands + 1);
   const edges = Array.from({ length: bands + 2 }, (_, i) => (fromMel(from + i * step) * size) / rate);
   return Array.from({ length: bands }, (_, band) => {
-    const [left, centre, right] = edges.slice(band, band + 3);
+    const [left, center, right] = edges.slice(band, band + 3);
     const firstBin = Math.max(0, Math.floor(left));
     const lastBin = Math.min(size / 2, Math.ceil(right));
     const weights = Float64Array.from({ length: Math.max(0, lastBin - firstBin + 1) }, (_, i) => {
       const bin = firstBin + i;
       const weight =
-        bin < centre ? (bin - left) / (centre - left || 1) : (right - bin) / (right - centre || 1);
+        bin < center ? (bin - left) / (center - left || 1) : (right - bin) / (right - center || 1);
       return Math.max(0, weight);
     });
     return { firstBin, weights };

@@ -126,9 +126,9 @@ function makeBand(a: number, b: number, radius: number) {
   const ends = new Int32Array(a);
   let width = 0;
   for (let i = 0; i < a; i++) {
-    const centre = a > 1 ? (i * (b - 1)) / (a - 1) : 0;
-    starts[i] = Math.max(0, Math.floor(centre - radius));
-    ends[i] = Math.min(b - 1, Math.ceil(centre + radius));
+    const center = a > 1 ? (i * (b - 1)) / (a - 1) : 0;
+    starts[i] = Math.max(0, Math.floor(center - radius));
+    ends[i] = Math.min(b - 1, Math.ceil(center + radius));
     if (i > 0) starts[i] = Math.min(starts[i], ends[i - 1]);
     width = Math.max(width, ends[i] - starts[i] + 1);
   }

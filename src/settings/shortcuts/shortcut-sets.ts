@@ -6,8 +6,8 @@ import { normalizeShortcut } from '../../core/shortcuts';
 export type Overrides = Readonly<Record<string, readonly string[]>>;
 
 /**
- * The user's shortcuts and named sets during the dialog. Each change applies at once and can be undone, and Cancel
- * reverts all of them.
+ * The user's shortcuts and named sets during the dialog. Each change of a shortcut applies at once and can be undone,
+ * and Cancel reverts all of them. It neither restores deleted sets nor removes saved ones.
  */
 export class ShortcutSets {
   readonly #commands: CommandRegistry;

@@ -7,7 +7,7 @@ import {
   newDocumentFromClip,
   pasteClipboardMarkers,
 } from '../../audio/clipboard';
-import { conformClip } from '../../audio/conform-rate';
+import { conformClip } from '../../audio/conform-clip';
 import { replaceRange } from '../../audio/edits';
 import type { App } from '../../core/app';
 import { type Command, UserError } from '../../core/command';

@@ -1,5 +1,5 @@
 import type { AudioDocument } from '../../audio/audio-document';
-import { conformClip } from '../../audio/conform-rate';
+import { conformClip } from '../../audio/conform-clip';
 import type { AudioClip } from '../../audio/edits';
 import { applyLongEdit } from '../../audio/long-edit';
 import { type MixPasteOptions, mixPaste } from '../../audio/mix-paste';

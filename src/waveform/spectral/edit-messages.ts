@@ -4,7 +4,7 @@ type Samples = Float32Array<ArrayBuffer>;
 
 /** The job of editing one piece of the audio. Samples are transferred to the worker and back. */
 export interface SpectralEditProtocol {
-  request: SpectralEdit | GapRepair;
+  request: SpectralEdit | GapHealing;
   result: {
     /** For each channel, the range of samples that changed. Null: unchanged. */
     rewritten: (RewrittenSamples | null)[];
@@ -34,8 +34,9 @@ export interface SpectralEdit extends EditedSpan {
 }
 
 /** Reconstructs all frequencies of the range to write. */
-export interface GapRepair extends EditedSpan {
-  damaged: (Samples | null)[];
+export interface GapHealing extends EditedSpan {
+  /** The channels with the context on both sides. Null: unchanged channels. */
+  samples: (Samples | null)[];
 }
 
 export interface ChangedChannel {

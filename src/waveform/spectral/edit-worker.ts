@@ -3,7 +3,7 @@ import { serveJobs } from '../../engine/threads/serve-jobs';
 import { transfer } from '../../engine/threads/thread-protocol';
 import {
   type ChangedChannel,
-  type GapRepair,
+  type GapHealing,
   type RewrittenSamples,
   type SpectralEdit,
   type SpectralEditProtocol,
@@ -15,7 +15,7 @@ let dsp: DspModule | undefined;
 
 serveJobs<SpectralEditProtocol>((request) => {
   dsp ??= new DspModule(new WebAssembly.Instance(request.module, {}));
-  if ('damaged' in request) return repairGap(dsp, request);
+  if ('samples' in request) return healGap(dsp, request);
   const { channels, start, cols, n } = request;
   const growBins = channels.some((channel) => channel?.change === 'heal') ? 1 : 2;
   const mask = dsp.floats(cols * (n / 2 + 1));
@@ -34,8 +34,11 @@ serveJobs<SpectralEditProtocol>((request) => {
   }
 });
 
-function repairGap(dsp: DspModule, { damaged, start, from, to }: GapRepair): SpectralEditProtocol['result'] {
-  const rewritten = damaged.map((channel) => {
+function healGap(
+  dsp: DspModule,
+  { samples: channels, start, from, to }: GapHealing,
+): SpectralEditProtocol['result'] {
+  const rewritten = channels.map((channel) => {
     if (!channel) return null;
     const samples = dsp.copyIn(channel);
     dsp.x.rs_heal_gap(samples.ptr, samples.n, from, to - from);

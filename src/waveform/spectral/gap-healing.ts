@@ -16,14 +16,14 @@ export async function healGap(
 ): Promise<AudioState> {
   const first = Math.max(0, start - contextFrames);
   const last = Math.min(stateLength(state), end + contextFrames);
-  const damaged = state.channels.map((channel, c) =>
+  const samples = state.channels.map((channel, c) =>
     enabled[c] === false ? null : channel.toArray(first, last),
   );
   const [module, pool] = await Promise.all([compileDspModule(), getEditThreads()]);
   const { rewritten } = await pool.run(
     transfer(
-      { module, damaged, start: first, from: start - first, to: end - first },
-      damaged.flatMap((samples) => samples ?? []),
+      { module, samples, start: first, from: start - first, to: end - first },
+      samples.flatMap((channel) => channel ?? []),
     ),
     { signal, failure: 'Auto Heal has failed' },
   );

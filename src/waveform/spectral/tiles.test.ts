@@ -60,8 +60,8 @@ test.each([
     const step = tile.read.contiguous ? hop : fft;
     expect(samples.length).toBe((tile.cols - 1) * step + fft);
     const last = tile.cols - 1;
-    const centre = tile.centre0 + last * hop;
-    expect(samples[last * step + fft / 2]).toBe(noise[centre] ?? 0);
+    const center = tile.centre0 + last * hop;
+    expect(samples[last * step + fft / 2]).toBe(noise[center] ?? 0);
   }
 });
 

@@ -183,7 +183,7 @@ function makeTile(
   { fft, window }: TileAnalysis,
 ): SpectrogramTile {
   const start = centre0 - fft / 2;
-  const lastCentre = centre0 + (cols - 1) * hop;
+  const lastCenter = centre0 + (cols - 1) * hop;
   return {
     key: `${window}:${fft}/${hop}/${content}`,
     fft,
@@ -192,7 +192,7 @@ function makeTile(
     cols,
     centre0,
     x0: centre0 - hop / 2,
-    x1: lastCentre + hop / 2,
+    x1: lastCenter + hop / 2,
     read:
       hop < fft
         ? { contiguous: true, start, length: (cols - 1) * hop + fft }

@@ -19,13 +19,13 @@ const unitOffset = 6;
 
 /** The levels whose labels fit into a lane, loudest first. `amp` is the vertical zoom. */
 export function levelMarks(lane: Lane, amp: number): LevelMark[] {
-  const centre = (lane.top + lane.bottom) / 2;
+  const center = (lane.top + lane.bottom) / 2;
   const marks: LevelMark[] = [];
   let last = Number.NEGATIVE_INFINITY;
   for (const db of markedLevels) {
     const y = levelY(db, lane, amp);
-    if (y === null || y < last + markSpacing || centre - y <= 12 || y - lane.top <= 15) continue;
-    const mirrored = 2 * centre - y;
+    if (y === null || y < last + markSpacing || center - y <= 12 || y - lane.top <= 15) continue;
+    const mirrored = 2 * center - y;
     marks.push(mirrored < lane.bottom - 6 ? { db, y, mirrored } : { db, y });
     last = y;
   }
@@ -37,15 +37,15 @@ export function levelMarks(lane: Lane, amp: number): LevelMark[] {
  * `tickSpacing` apart.
  */
 export function levelTicks(lane: Lane, amp: number): number[] {
-  const centre = (lane.top + lane.bottom) / 2;
+  const center = (lane.top + lane.bottom) / 2;
   const ticks: number[] = [];
   let last = Number.NEGATIVE_INFINITY;
   for (let db = 0; db >= -96; db--) {
     const y = levelY(db, lane, amp);
     if (y === null) continue;
-    if (centre - y <= 10) break;
+    if (center - y <= 10) break;
     if (y < last + tickSpacing) continue;
-    ticks.push(y, 2 * centre - y);
+    ticks.push(y, 2 * center - y);
     last = y;
   }
   return ticks;
@@ -60,9 +60,9 @@ export function drawAmplitudeRuler(canvas: CrispCanvas, lanes: readonly Lane[], 
     const tickColor = readCssVar('--text-faint');
     for (const y of levelTicks(lane, amp)) canvas.horizontalLine(tickColor, y, 0, 2);
     context.fillStyle = readCssVar('--text-dim');
-    const centre = (lane.top + lane.bottom) / 2;
-    context.fillText('-∞', 6, centre);
-    if (centre - lane.top >= unitOffset + markSpacing) context.fillText('dB', 6, lane.top + unitOffset);
+    const center = (lane.top + lane.bottom) / 2;
+    context.fillText('-∞', 6, center);
+    if (center - lane.top >= unitOffset + markSpacing) context.fillText('dB', 6, lane.top + unitOffset);
     for (const { db, y, mirrored } of levelMarks(lane, amp)) {
       for (const labelY of mirrored === undefined ? [y] : [y, mirrored]) {
         canvas.horizontalLine(tickColor, labelY, 0, 4);

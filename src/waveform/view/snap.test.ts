@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { SampleChannel } from '../../audio/samples';
 import { createMarker } from '../../core/documents/markers';
 import { type PrefDefaults, prefDefaults } from '../../core/pref-defaults';
-import { type SnapTargets, snapFrame } from './snap';
+import { type SnapContext, snapFrame } from './snap';
 
 const allOff = {
   ruler: false,
@@ -15,7 +15,7 @@ const allOff = {
 };
 
 /** Ten seconds at 48000 Hz. At 100 frames per pixel, the snapping distance is 800 frames. */
-function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapTargets> = {}): SnapTargets {
+function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapContext> = {}): SnapContext {
   const channel = SampleChannel.fromSamples(
     new Float32Array(480_000).map((_, i) => Math.sin(((i + 0.5) * Math.PI) / 1000)),
   );
@@ -32,7 +32,7 @@ function targets(settings: Partial<PrefDefaults['snap']>, options: Partial<SnapT
 
 const bars = { rate: 48_000, format: 'bars', options: prefDefaults };
 
-test.each<[string, number, SnapTargets, number]>([
+test.each<[string, number, SnapContext, number]>([
   ['a marker within eight pixels', 50_899.4, targets({ markers: true }), 50_100],
   ['no marker eight pixels away', 50_900.4, targets({ markers: true }), 50_900],
   ["a range marker's end", 59_500, targets({ markers: true }), 60_100],

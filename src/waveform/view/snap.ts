@@ -3,10 +3,10 @@ import { findZeroCrossing } from '../../audio/zero-crossings';
 import { type Marker, markerEdges } from '../../core/documents/markers';
 import type { SnapSettings } from '../../core/pref-defaults';
 import type { TimeScale } from '../../timeline/ruler-ticks';
-import { nearbyGridLine, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
+import { gridLinesNear, nearestSnapTarget, snapGridStep } from '../../timeline/snapping';
 
 /** The snapping settings with everything in an audio file that a position can snap to. */
-export interface SnapTargets {
+export interface SnapContext {
   readonly settings: SnapSettings;
   readonly framesPerPixel: number;
   readonly state: AudioState;
@@ -20,24 +20,24 @@ export interface SnapTargets {
  * Snaps a frame to the nearest target within eight pixels. At equal distances, the order is: markers, ends of the file,
  * ruler, video frames. Zero crossings only apply if there is no other target. Without any, the frame is rounded.
  */
-export function snapFrame(frame: number, targets: SnapTargets): number {
-  const { settings, framesPerPixel, state } = targets;
-  const target = nearestSnapTarget(frame, targetsNear(frame, targets), framesPerPixel);
+export function snapFrame(frame: number, context: SnapContext): number {
+  const { settings, framesPerPixel, state } = context;
+  const target = nearestSnapTarget(frame, targetsNear(frame, context), framesPerPixel);
   const maxDistance = Math.max(8, Math.round(6 * framesPerPixel));
   const crossing =
     settings.zero && target === undefined ? nearestZeroCrossing(state, frame, maxDistance) : undefined;
   return Math.round(target ?? crossing ?? frame);
 }
 
-function* targetsNear(frame: number, targets: SnapTargets): Generator<number> {
-  const { settings, framesPerPixel, state, markers, scale, framesPerVideoFrame } = targets;
+function* targetsNear(frame: number, context: SnapContext): Generator<number> {
+  const { settings, framesPerPixel, state, markers, scale, framesPerVideoFrame } = context;
   if (settings.markers) yield* markerEdges(markers);
   yield 0;
   yield stateLength(state);
   if (settings.ruler || settings.rulerFine) {
-    yield* nearbyGridLine(frame, snapGridStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
+    yield* gridLinesNear(frame, snapGridStep(framesPerPixel, scale, settings.rulerFine ? 3 : 12));
   }
-  if (settings.frames) yield* nearbyGridLine(frame, framesPerVideoFrame);
+  if (settings.frames) yield* gridLinesNear(frame, framesPerVideoFrame);
 }
 
 /** Searches the first channel only. */

@@ -91,9 +91,9 @@ export function zoomFrequencyRange(
   anchor?: number,
 ): { lo: number; hi: number } {
   const scale = frequencyScale(range);
-  const centre = scale.toFrac(anchor ?? scale.toHz(0.5));
-  const lo = scale.toHz(centre - centre * factor);
-  const hi = Math.min(nyquist, scale.toHz(centre + (1 - centre) * factor));
+  const center = scale.toFrac(anchor ?? scale.toHz(0.5));
+  const lo = scale.toHz(center - center * factor);
+  const hi = Math.min(nyquist, scale.toHz(center + (1 - center) * factor));
   if (hi - lo < minViewHz) return { lo: range.lo, hi: range.hi };
   const floor = range.log ? minLogFrequency : 0;
   return { lo: lo <= floor + 1e-6 ? 0 : lo, hi };

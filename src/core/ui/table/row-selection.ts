@@ -1,7 +1,7 @@
 import type { VirtualTable } from './virtual-table';
 
 interface SelectionModifiers {
-  /** Selects all rows from the anchor on. */
+  /** Selects the rows from the anchor to this one. */
   readonly extend?: boolean;
   /** Toggles a row. With `extend`, adds the range to the selection. */
   readonly toggle?: boolean;

@@ -3,7 +3,7 @@ import { pieceFrames } from './delay-lines';
 const laneOffsets = f32x4(1, 2, 3, 4);
 
 /** A gain that changes linearly within each piece, towards its target. */
-export class Ramp {
+export class PieceGain {
   target: f32 = 0;
   /** The values of the next four frames, and the increment to the four after them. */
   factors: v128 = f32x4.splat(0);
