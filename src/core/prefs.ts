@@ -41,7 +41,8 @@ export type BooleanPref = {
 const windowPrefKeys: ReadonlySet<string> = new Set(['workspace', 'prefsCategory', 'shortcutSet']);
 
 interface PrefsEvents {
-  change: [key: string, value: unknown];
+  /** With `isRemote`, another tab has made the change. */
+  change: [key: string, value: unknown, isRemote?: boolean];
   /** A write has failed: settings last only until the page closes. Sent once. */
   unsaved: [];
 }
@@ -146,7 +147,7 @@ export class Prefs extends Emitter<PrefsEvents> {
       if (JSON.stringify(stored[key]) === JSON.stringify(this.values[key])) continue;
       if (Object.hasOwn(stored, key)) this.values[key] = stored[key];
       else delete this.values[key];
-      this.emit('change', key, this.get(key as keyof PrefDefaults));
+      this.emit('change', key, this.get(key as keyof PrefDefaults), true);
     }
   }
 

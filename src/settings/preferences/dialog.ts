@@ -197,7 +197,10 @@ function showPreferences(app: App, wanted: string): OpenDialog {
     chooseTab(find(shown.at(next % shown.length)!.dataset.page!)!);
   });
 
-  const unsubscribe = prefs.on('change', (key) => {
+  const unsubscribe = prefs.on('change', (key, _, isRemote) => {
+    // Cancel must not revert the changes of other tabs.
+    if (isRemote && Object.hasOwn(prefs.values, key)) snapshot[key] = structuredClone(prefs.values[key]);
+    else if (isRemote) delete snapshot[key];
     if (resetting) return;
     for (const control of rows) {
       const { el, row } = control;

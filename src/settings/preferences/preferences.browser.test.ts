@@ -79,6 +79,17 @@ test('changes apply at once, and Cancel reverts only those of the dialog', async
   });
 });
 
+test('Cancel keeps settings that another tab has changed meanwhile', async () => {
+  const answer = openPreferences(app, { category: 'time' });
+  type(control('Tempo'), '90');
+  const stored = JSON.parse(localStorage.getItem(prefsStorageKey)!);
+  localStorage.setItem(prefsStorageKey, JSON.stringify({ ...stored, theme: 'light' }));
+  dispatchEvent(new StorageEvent('storage', { key: prefsStorageKey, storageArea: localStorage }));
+  press('Cancel');
+  await answer;
+  expect([app.prefs.get('tempo'), app.prefs.get('theme')]).toEqual([120, 'light']);
+});
+
 test('the command switches the page of an open dialog', async () => {
   app.commands.register(preferenceCommands);
   for (const [category, heading] of [

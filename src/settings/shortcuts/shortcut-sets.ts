@@ -100,7 +100,8 @@ export class ShortcutSets {
 
   /** Reverts all changes of shortcuts. Sets that were saved or deleted stay so. */
   revertAll(): void {
-    this.#commands.replaceOverrides(this.#initial.overrides);
+    // Without a change here, the shortcuts can only differ by those of other tabs.
+    if (this.canUndo) this.#commands.replaceOverrides(this.#initial.overrides);
     this.#app.prefs.set('shortcutSet', this.#initial.name);
   }
 
