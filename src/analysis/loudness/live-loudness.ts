@@ -26,15 +26,18 @@ export function createLiveLoudness(app: App) {
   const measure = ({ frame, rate, L, R }: OutputTap) => {
     if (!dsp) return;
     if (meter?.rate !== rate) stopMeter();
-    const newFrames = meter ? frame - meter.frame : Math.round(rate * 0.4);
+    // Taps come 20 times a second, and begin with silence after the start of playback.
+    const tapFrames = Math.round(rate / 20);
+    const passed = meter ? frame - meter.frame : 0;
+    // The position may have jumped: by a seek, at the end of a loop or while the panel was hidden.
+    const newFrames = passed > 0 && passed < 2 * tapFrames ? passed : tapFrames;
     if (!meter) {
       const channels = playsMono(app) ? 1 : 2;
       meter = { lufs: createLufsMeter(dsp, rate, channels), rate, channels, frame };
     }
     meter.frame = frame;
-    const count = Math.min(L.length, Math.max(0, newFrames));
     const inputs = [L, R].slice(0, meter.channels);
-    meter.lufs.push(inputs.map((samples) => samples.subarray(samples.length - count)));
+    meter.lufs.push(inputs.map((samples) => samples.subarray(samples.length - newFrames)));
     const { momentary, shortTerm, integrated } = meter.lufs.result();
     const [m, s, i] = [momentary, shortTerm, integrated].map((value) => formatReading(value, 1));
     const texts = [`Momentary ${m}`, `Short-term ${s}`, `Integrated ${i} LUFS`];

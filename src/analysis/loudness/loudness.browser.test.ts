@@ -159,3 +159,13 @@ test('the live loudness of a mono file is that of the file', async () => {
   await expect.element(page.getByText(/^Momentary -23\.0/)).toBeVisible();
   app.stop();
 });
+
+test('the live loudness includes the beginning of a loop', async () => {
+  const stroke = tone(Math.sqrt(0.1), 0.04).concat(SampleChannel.silence(0.36 * rate));
+  openAudio(app, [stroke]);
+  app.prefs.set('loop', true);
+  await app.commands.run('fx.matchLoudness');
+  await app.play();
+  await expect.element(page.getByText(/^Short-term -23\./)).toBeVisible();
+  app.stop();
+});

@@ -15,6 +15,11 @@ export class OutputTapBuffer {
     }
   }
 
+  clear(): void {
+    this.#left.fill(0);
+    this.#right.fill(0);
+  }
+
   /** Returns copies of both sides, the oldest frame first. */
   read(): { L: Float32Array<ArrayBuffer>; R: Float32Array<ArrayBuffer> } {
     return { L: this.#unroll(this.#left), R: this.#unroll(this.#right) };

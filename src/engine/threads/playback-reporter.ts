@@ -68,8 +68,13 @@ export class PlaybackReporter {
     }
   }
 
-  /** Clears the peaks. Those from before a stop don't belong to the next playback. */
-  clearPeaks({ tracks }: LiveMix): void {
+  /** Clears the peaks and the output tap. What was played before a stop doesn't belong to the next playback. */
+  clear(mix: LiveMix): void {
+    this.#clearPeaks(mix);
+    this.#outputTap.clear();
+  }
+
+  #clearPeaks({ tracks }: LiveMix): void {
     for (const { meter } of tracks.values()) meter.clear();
     this.#leftPeak = 0;
     this.#rightPeak = 0;
@@ -87,7 +92,7 @@ export class PlaybackReporter {
     const tracks: MeterReport['tracks'] = [];
     for (const [id, { meter }] of mix.tracks) tracks.push([id, meter.left, meter.right]);
     const master: MeterReport['master'] = [this.#leftPeak, this.#rightPeak];
-    this.clearPeaks(mix);
+    this.#clearPeaks(mix);
     return { type: 'meters', ...position, master, tracks };
   }
 }

@@ -147,8 +147,10 @@ describe('Player', () => {
     expect([released[0], ...released.slice(240)]).toEqual([2432, ...silence(144)]);
     expect(reported('meters')).toHaveLength(1);
     player.receive({ type: 'play', from: 0, to: null, loop: null });
-    for (let i = 0; i < 13; i++) playBlock();
+    for (let i = 0; i < 19; i++) playBlock();
     expect(reported('meters')[1].master[0]).toBeLessThan(1663);
+    const { L } = reported('tap')[1];
+    expect(L.findIndex((sample) => sample > 0)).toBeGreaterThan(16384 - 2432);
   });
 
   test('adds the effects of the graph when it gets the DSP module', () => {

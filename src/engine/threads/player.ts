@@ -81,7 +81,7 @@ export class Player {
       case 'play':
         this.#setPath(command);
         this.#missing.clear();
-        this.#reporter.clearPeaks(this.#mix);
+        this.#reporter.clear(this.#mix);
         this.#moveTo(command.from, command.run);
         this.#playing = true;
         break;
