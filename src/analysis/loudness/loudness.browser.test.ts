@@ -105,6 +105,16 @@ test('a file that is edited during the match keeps the edit, and the others are 
   expect(list.entries[0].status).toBe('Changed meanwhile, so not matched');
 });
 
+test('a file that is being recorded into is not matched', async () => {
+  const recorded = openAudio(app, [tone(0.2)]);
+  const { state } = recorded;
+  app.recorder = { document: recorded } as App['recorder'];
+  const list = new MatchList(app, () => {});
+  list.add(app.documents);
+  expect(await list.match(readMatchLoudnessSettings(null))).toMatchObject({ matched: 0, conflicts: 1 });
+  expect(recorded.state).toBe(state);
+});
+
 test('saving a file during the match waits for it', async () => {
   const path = '/local-device/Quavelle/take.wav';
   const loud = openAudio(app, [tone(0.2)], { source: { type: 'ombrix', path } });

@@ -1,3 +1,4 @@
+import { isNotRecording } from '../../audio/audio-command';
 import { AudioDocument } from '../../audio/audio-document';
 import { convertChannelCount, fitChannels } from '../../audio/channels';
 import type { AudioState } from '../../audio/state';
@@ -64,8 +65,8 @@ export class MatchList {
   }
 
   /**
-   * Matches the open files. Returns how many were matched. `conflicts` counts those that were edited meanwhile and
-   * `unmeasured` those without a measurable loudness, both of which stay unchanged.
+   * Matches the open files. Returns how many were matched. `conflicts` counts those that were edited or recorded into
+   * meanwhile and `unmeasured` those without a measurable loudness, both of which stay unchanged.
    */
   async match(
     settings: MatchLoudnessSettings,
@@ -82,7 +83,7 @@ export class MatchList {
         return;
       }
       const result = await matchLoudness(before, plan, settings, this.#reporter(doc, 'Processing'));
-      if (doc.state !== before) {
+      if (doc.state !== before || !isNotRecording(doc, this.#app)) {
         conflicts++;
         this.#update(doc, { status: 'Changed meanwhile, so not matched', measured: null });
         return;
