@@ -61,6 +61,21 @@ test('silences are selected and deleted in one undo step, and the remaining ones
   await expect.poll(() => rows().length).toBe(0);
 });
 
+test.each([
+  [0, 'ArrowDown', ['true', 'false']],
+  [2, 'ArrowUp', ['false', 'true']],
+])('after an action on result %i, %s selects the one beside it', async (row, key, selected) => {
+  const { panel } = openPanel(pauses());
+  panel.select('deleteSilence');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(() => rows().length).toBe(3);
+  await userEvent.click(rows()[row]);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => rows().length).toBe(2);
+  await userEvent.keyboard(`{${key}}`);
+  expect(rows().map(({ ariaSelected }) => ariaSelected)).toEqual(selected);
+});
+
 test('a second repair of clipping uses the level after the first one, and lowers nothing more', async () => {
   const { file, panel } = openPanel(clipped());
   panel.select('declipper');

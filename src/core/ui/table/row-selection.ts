@@ -23,6 +23,8 @@ export class RowSelection<Item extends Identifiable> {
   /** The last row that was selected without Shift, where ranges begin. */
   #anchor?: Item['id'];
   #focusIndex = 0;
+  /** The arrow key that selects the current row, and not the next one, since that row replaces a removed one. */
+  #keyToCurrent?: 'ArrowDown' | 'ArrowUp';
 
   constructor(table: Pick<VirtualTable<Item>, 'body' | 'itemAt' | 'focus'>, onChange: OnSelect<Item>) {
     this.#table = table;
@@ -37,6 +39,8 @@ export class RowSelection<Item extends Identifiable> {
   /** Sets the listed items. Removed ones are deselected. */
   set items(items: readonly Item[]) {
     const at = items.findIndex(({ id }) => id === this.current?.id);
+    if (at < 0)
+      this.#keyToCurrent = this.current && (this.#focusIndex < items.length ? 'ArrowDown' : 'ArrowUp');
     this.#items = items;
     this.#focusIndex = at >= 0 ? at : Math.min(this.#focusIndex, Math.max(0, items.length - 1));
     if (this.#ids.size > 0) this.#ids = new Set(items.map(({ id }) => id).filter((id) => this.#ids.has(id)));
@@ -83,6 +87,7 @@ export class RowSelection<Item extends Identifiable> {
       this.#anchor = item.id;
     }
     this.#focusIndex = this.#items.findIndex(({ id }) => id === item.id);
+    this.#keyToCurrent = undefined;
     this.#onChange(item, { extend: Boolean(anchor), toggle });
     this.#table.focus(item);
   }
@@ -93,7 +98,8 @@ export class RowSelection<Item extends Identifiable> {
     if (!item) return false;
     // An unchanged row may still refer to an older record of the same item.
     const listed = this.#items.find(({ id }) => id === item.id) ?? item;
-    const next = rowForArrowKey(key, this.#items, listed);
+    const staysHere = key === this.#keyToCurrent && !this.#ids.has(item.id);
+    const next = staysHere ? listed : rowForArrowKey(key, this.#items, listed);
     if (next) {
       this.choose(next, { extend: shiftKey });
     } else if (key === ' ') {
