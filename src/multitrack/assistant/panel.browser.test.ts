@@ -9,6 +9,7 @@ import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { createEditorOnPage } from '../../waveform/view/test-view';
 import { replaceSourceAudio, showPanel, showSession } from '../test-session';
 import { createAssistantPanel } from './panel';
+import { fileAssistantSettings } from './target';
 
 const rate = 48000;
 const tone = (level: number, seconds: number) =>
@@ -113,6 +114,25 @@ test('previews a file, and ends the preview when the settings are applied', asyn
   );
   expect(ratios[0]).toBeCloseTo(ratios[1], 5);
   await expect.element(page.getByRole('checkbox', { name: 'Loudness' })).not.toBeChecked();
+});
+
+test('measures a file for the preview again only if its settings have changed', async () => {
+  const app = await createEditorOnPage();
+  const doc = openAudio(app, [tone(0.1, 4)]);
+  showPanel(createAssistantPanel(app));
+  await press('Dialogue');
+  await tick('Loudness');
+  const preview = async () => {
+    await press('Preview');
+    await expect.poll(() => app.previewFx).not.toBe(null);
+    await press('Preview');
+    await expect.poll(() => app.previewFx).toBe(null);
+    return fileAssistantSettings(doc)!.loudness;
+  };
+  const first = await preview();
+  expect(await preview()).toBe(first);
+  await userEvent.selectOptions(page.getByRole('combobox', { name: 'Preset' }), 'Podcast Host');
+  expect((await preview()).measured).not.toBe(first.measured);
 });
 
 test('limits the peaks of speech at its loudness target, and offers no pan for a mono file', async () => {

@@ -1,6 +1,7 @@
 import { isNotRecording } from '../../audio/audio-command';
 import { editSmoothFrames } from '../../audio/edit-prefs';
 import { applyRendered } from '../../audio/long-edit';
+import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import { isCancellation, isUserError, UserError } from '../../core/command';
 import { failureText } from '../../core/failure-text';
@@ -35,6 +36,11 @@ function missingForDucking(
   return `No other clip is ${types} yet. Select the clips to make room for, and give them that type.`;
 }
 
+/** Identifies what the measured loudness of a file depends on besides its audio. */
+function measurementKey(doc: FileTarget['doc']): string {
+  return JSON.stringify([fileAssistantSettings(doc), doc.editRange()]);
+}
+
 /**
  * The long-running actions of the panel, one at a time. Their results are rejected if the document was edited in the
  * meantime.
@@ -45,6 +51,8 @@ export class AssistantTasks {
   readonly #edits: AssistantEdits;
   readonly #preview: FilePreview;
   readonly #onBusyChange: () => void;
+  /** The settings and the range with which each state was last measured. */
+  readonly #measured = new WeakMap<AudioState, string>();
 
   constructor(app: App, edits: AssistantEdits, preview: FilePreview, onBusyChange: () => void) {
     this.#app = app;
@@ -70,12 +78,13 @@ export class AssistantTasks {
     });
   }
 
-  /** Previews the active file as Apply would change it. This first measures its loudness. */
+  /** Previews the active file as Apply would change it. This first measures its loudness, unless nothing has changed. */
   async preview(): Promise<void> {
     const target = assistantTarget(this.#app);
     if (target.mode !== 'file' || !target.settings) return;
     const { doc, settings } = target;
-    if (settings.loudness.on && !(await this.#measureFile(target))) return;
+    const isMeasured = this.#measured.get(doc.state) === measurementKey(doc);
+    if (settings.loudness.on && !isMeasured && !(await this.#measureFile(target))) return;
     const current = fileAssistantSettings(doc);
     if (current && doc === this.#app.active) this.#preview.start(doc, current);
     this.#onBusyChange();
@@ -161,6 +170,7 @@ export class AssistantTasks {
           this.#app.notify('The audio is too quiet or too short to measure.', { error: true });
         }
         this.#edits.setFile({ doc }, { ...current, loudness: { ...current.loudness, ...matched, on: true } });
+        this.#measured.set(state, measurementKey(doc));
         announce('Loudness measured');
         return true;
       };
