@@ -19,6 +19,7 @@ import { describeRepair } from './found-clicks';
 import type { InlineJob } from './inline-job';
 import { type DiagnosticProblem, frameAfterRemoval } from './problems';
 import { actOnProblems, type FoundProblems, markFound } from './results';
+import { isProblemVisible, ProblemSelection, zoomToProblem } from './reveal';
 import { scanDiagnostic } from './scan';
 
 const fileChanged = 'The file changed. Scan again to update the list.';
@@ -36,6 +37,7 @@ export class Diagnosis {
   #found: FoundProblems | null = null;
   /** Whether the file is being changed by an action, which keeps the results. */
   #applying = false;
+  readonly #selection = new ProblemSelection();
 
   /** `onChange` is called when the results change. */
   constructor(app: App, job: InlineJob, onChange: () => void) {
@@ -90,6 +92,7 @@ export class Diagnosis {
   async scan(ofSelection: boolean): Promise<boolean> {
     const document = activeAudioDocument(this.#app);
     if (!document || this.#job.running) return false;
+    this.#selection.restore(document, { ifAny: ofSelection });
     const isPart = ofSelection && document.hasSelection;
     const { start, end } = isPart ? document.selection : { start: 0, end: document.length };
     if (end <= start) return false;
@@ -127,6 +130,7 @@ export class Diagnosis {
     const results = this.#currentResults();
     if (!results || chosen.length === 0) return false;
     const { document, diagnostic } = results;
+    this.#selection.restore(document);
     const { action, noun } = diagnostic;
     const describeAction = (count: number) => `${action} ${pluralize(count, noun)}`;
     const changed = await this.#runOn(
@@ -159,6 +163,19 @@ export class Diagnosis {
     if (!this.#apply(results, marked, `Mark ${pluralize(chosen.length, noun)}`)) return false;
     this.#job.setCaption(`${pluralize(chosen.length, 'marker')} added.`);
     return true;
+  }
+
+  /** Shows a result in the editor. */
+  show(result: DiagnosticProblem): void {
+    const { document } = this.results!;
+    if (!isProblemVisible(document, result)) zoomToProblem(document, result);
+    this.#selection.show(document, result);
+  }
+
+  /** Deselects a shown click. Otherwise playback and effects would get only its few samples. */
+  deselectClick(): void {
+    const document = activeAudioDocument(this.#app);
+    if (document) this.#selection.restoreIfShort(document);
   }
 
   #createEffect(): EditedEffect {

@@ -45,8 +45,8 @@ test('silences are selected and deleted in one undo step, and the remaining ones
   await expect.poll(caption).toBe('Delete 2 silences: done.');
   expect(file.history.entries.at(-1)!.label).toBe('Delete Silence: Delete 2 silences');
   expect(file.length).toBe(5 * rate - 42_720 - 37_440);
-  // The rest of the selected silence stays selected.
-  expect(file.selection).toMatchObject({ start: 0, end: 4800 });
+  // Otherwise the next effect would get only the rest of the silence.
+  expect(file.hasSelection).toBe(false);
   expect(rows().map((row) => row.cells[1].textContent)).toEqual([
     app.formatTime(4 * rate + 480 - 42_720 - 37_440),
   ]);
@@ -149,6 +149,59 @@ test('the caption is cleared when the file is closed or another diagnostic is ch
   await expect.poll(caption).toBe('2 audio regions found.');
   await app.closeDocument(file);
   expect(caption()).toBe('');
+});
+
+test('the same selection can be scanned again after a look at a result', async () => {
+  const { file, panel } = openPanel(pauses());
+  panel.select('deleteSilence');
+  file.setSelection(0, 4 * rate);
+  await userEvent.click(button('Scan Selection'));
+  await expect.poll(caption).toBe('2 silences found.');
+  await userEvent.click(rows()[1]);
+  await userEvent.click(button('Scan Selection'));
+  expect(file.selection).toMatchObject({ start: 0, end: 4 * rate });
+});
+
+test('commands ignore the selection of a click that is shown', async () => {
+  const { file, panel } = openPanel(clipped());
+  const menu = document.body.appendChild(document.createElement('button'));
+  panel.select('declipper');
+  file.setSelection(0, 4800);
+  await userEvent.click(button('Scan File'));
+  await expect.poll(() => rows().length).toBeGreaterThan(1);
+  await userEvent.click(rows()[1]);
+  expect(file.selection.end).toBeLessThan(4800);
+  menu.focus();
+  expect(file.selection).toMatchObject({ start: 0, end: 4800 });
+});
+
+test('a scan restores the selection of its file after a scan of another one', async () => {
+  const { app, file, panel } = openPanel(pauses());
+  const scan = async () => {
+    await userEvent.click(button('Scan File'));
+    await expect.poll(caption).toBe('3 silences found.');
+  };
+  panel.select('deleteSilence');
+  await scan();
+  await userEvent.click(rows()[1]);
+  openAudio(app, [pauses()], { name: 'Other.wav' });
+  await scan();
+  app.activate(file);
+  await scan();
+  expect(file.hasSelection).toBe(false);
+});
+
+test('without another selection, a shown result can be scanned', async () => {
+  const { file, panel } = openPanel(pauses());
+  panel.select('markAudio');
+  await userEvent.click(button('Scan File'));
+  await expect.poll(() => rows().length).toBeGreaterThan(1);
+  await userEvent.click(rows()[1]);
+  const { selection } = file;
+  panel.select('deleteSilence');
+  await userEvent.click(button('Scan Selection'));
+  await expect.poll(caption).toBe('No silences found.');
+  expect(file.selection).toEqual(selection);
 });
 
 test('a scan can be cancelled', async () => {

@@ -18,7 +18,6 @@ import '../panel-foot.css';
 import './panel.css';
 import type { DiagnosticProblem } from './problems';
 import { ResultTable } from './result-table';
-import { isProblemVisible, selectProblem, zoomToProblem } from './reveal';
 
 export interface DiagnosticsPanel extends PanelInstance {
   /** Chooses a diagnostic, unless work is under way. */
@@ -53,11 +52,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
 
   const table = new ResultTable(app, {
     onSelect: draw,
-    onReveal: (problem) => {
-      const { document } = diagnosis.results!;
-      if (!isProblemVisible(document, problem)) zoomToProblem(document, problem);
-      selectProblem(document, problem);
-    },
+    onReveal: (problem) => diagnosis.show(problem),
     onAct: () => applyAction(table.selected, true),
   });
   const gainNote = buildElement('p.note', { id: 'diagnostics-gain-note' });
@@ -183,6 +178,9 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     draw();
   }
 
+  addEventListener('focusin', ({ target }) => {
+    if (!el.contains(target as Node)) diagnosis.deselectClick();
+  });
   app.on('active', () => {
     table.clearSelection();
     redraw();

@@ -1,11 +1,42 @@
 import type { AudioDocument } from '../../audio/audio-document';
+import type { FrameSpan } from '../../core/frame-spans';
 import { centreView } from '../../timeline/zoom';
 import type { DiagnosticProblem } from './problems';
 
-/** Selects a problem and puts the cursor on it. */
-export function selectProblem(document: AudioDocument, { start, end }: DiagnosticProblem): void {
-  document.setSelection(start, Math.max(end, start + 1));
-  document.setCursor(start);
+/** Selects problems in the editor to show them, in place of what the user has selected. */
+export class ProblemSelection {
+  /** The shown range of each document, and the selection before. `isShort`: the range is too short to be noticed. */
+  readonly #ranges = new WeakMap<AudioDocument, { shown: FrameSpan; before: FrameSpan; isShort: boolean }>();
+
+  /** Selects a problem and puts the cursor on it. */
+  show(document: AudioDocument, { kind, start, end }: DiagnosticProblem): void {
+    this.restore(document);
+    const { selection } = document;
+    const shown: FrameSpan = [start, Math.max(end, start + 1)];
+    const before: FrameSpan = [selection.start, selection.end];
+    this.#ranges.set(document, { shown, before, isShort: kind === 'click' || kind === 'clip' });
+    document.setSelection(...shown);
+    document.setCursor(start);
+  }
+
+  /**
+   * Restores the user's selection. Otherwise the next scan or effect would get only a few samples. With `ifAny`, the
+   * problem stays selected if nothing was selected before.
+   */
+  restore(document: AudioDocument, { ifAny = false } = {}): void {
+    const ranges = this.#ranges.get(document);
+    this.#ranges.delete(document);
+    if (!ranges) return;
+    const { shown, before } = ranges;
+    const { start, end } = document.selection;
+    const isShown = start === shown[0] && end === shown[1];
+    if (isShown && !(ifAny && before[0] === before[1])) document.setSelection(...before);
+  }
+
+  /** Restores the user's selection unless the problem is long enough to be noticed, such as a silence. */
+  restoreIfShort(document: AudioDocument): void {
+    if (this.#ranges.get(document)?.isShort) this.restore(document);
+  }
 }
 
 /**

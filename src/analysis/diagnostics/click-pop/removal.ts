@@ -20,7 +20,7 @@ import { describeRepair, repairFoundClicks } from '../found-clicks';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
-import { freeCentreBeside, selectProblem, zoomToProblem } from '../reveal';
+import { freeCentreBeside, ProblemSelection, zoomToProblem } from '../reveal';
 import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
@@ -60,9 +60,7 @@ export class ClickRemoval {
   readonly title: string;
   readonly #runner: DiagnosticsRunner | undefined;
   readonly #onChange: () => void;
-  /** The last scanned range, and the click that was selected since then to show it. */
-  #lastRange: { readonly start: number; readonly end: number; readonly target: string } | null = null;
-  #shownClick: DiagnosticProblem | null = null;
+  readonly #selection = new ProblemSelection();
   scan: ClickScan | null = null;
   /** The clicks above the Detect curve, and the ids of those to repair. */
   list: readonly DiagnosticProblem[] = [];
@@ -107,8 +105,7 @@ export class ClickRemoval {
   goTo(click: DiagnosticProblem): void {
     const place = freeCentreBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
     zoomToProblem(this.document, click, place);
-    selectProblem(this.document, click);
-    this.#shownClick = click;
+    this.#selection.show(this.document, click);
   }
 
   /** Detects clicks in the selection, or in the whole file. */
@@ -118,8 +115,7 @@ export class ClickRemoval {
     const channels = this.#enabledChannels();
     const result = await this.#scan('clickPop', 'Scanning');
     if (!result) return;
-    const { start, end } = this.#lastRange!;
-    this.scan = { state, clicks: result.problems, values, channels, range: [start, end] };
+    this.scan = { state, clicks: result.problems, values, channels, range: result.range };
     this.#classify();
     this.job.setCaption(this.#summary());
     this.#onChange();
@@ -191,17 +187,20 @@ export class ClickRemoval {
 
   close(): void {
     this.job.cancel();
+    this.#selection.restore(this.document);
     this.effect.close();
     rememberValues(this.app.prefs, this.effect.def, this.effect.values);
   }
 
   /** Scans the enabled channels. Returns null if there is no audio, or if the scan was cancelled or has failed. */
-  async #scan(effect: string, doing: string): Promise<DiagnosticScanResult | null> {
+  async #scan(effect: string, doing: string): Promise<(DiagnosticScanResult & { range: FrameSpan }) | null> {
     const { document, job } = this;
     const { state } = document;
-    const { start, end, target } = this.#rangeToScan();
-    if (end <= start || job.running) return null;
-    this.#lastRange = { start, end, target };
+    if (job.running) return null;
+    this.#selection.restore(document);
+    const [start, end] = document.editRange();
+    if (end <= start) return null;
+    const target = document.hasSelection ? 'the selection' : 'the file';
     const { values } = this.effect;
     const enabled = this.#enabledChannels();
     const channels = enabled.map((channel) => state.channels[channel]);
@@ -215,16 +214,7 @@ export class ClickRemoval {
       ...problem,
       channels: problem.channels.map((channel) => enabled[channel]),
     }));
-    return { ...result, problems };
-  }
-
-  /** The range to scan. A selection that only shows a click is ignored. */
-  #rangeToScan() {
-    const { document } = this;
-    const [start, end] = document.editRange();
-    if (this.#lastRange && start === this.#shownClick?.start && end === this.#shownClick.end)
-      return this.#lastRange;
-    return { start, end, target: document.hasSelection ? 'the selection' : 'the file' };
+    return { ...result, problems, range: [start, end] };
   }
 
   /** Repairs clicks in the scanned channels. Returns the ids of those that are removed. */
