@@ -128,9 +128,13 @@ export class ClickRemoval {
   async scanLevels(all = false): Promise<void> {
     const result = await this.#scan('levels', 'Measuring the levels of');
     if (!result) return;
-    const levels = suggestClickLevels(result.info.dbs!);
+    const dbs = result.info.dbs!;
+    const levels = suggestClickLevels(dbs);
     if (!levels) {
-      this.job.setCaption('The audio is silent: no levels to measure.');
+      const isTooShort = dbs.length === 0;
+      this.job.setCaption(
+        isTooShort ? 'Too short to measure levels.' : 'The audio is silent: no levels to measure.',
+      );
       return;
     }
     this.set({ ...levels, ...(all ? clickThresholds(this.effect.values) : {}) });
