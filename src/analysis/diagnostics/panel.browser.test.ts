@@ -162,17 +162,19 @@ test('the same selection can be scanned again after a look at a result', async (
   expect(file.selection).toMatchObject({ start: 0, end: 4 * rate });
 });
 
-test('commands ignore the selection of a click that is shown', async () => {
+test('playback and commands ignore the selection of a click that is shown', async () => {
   const { file, panel } = openPanel(clipped());
   const menu = document.body.appendChild(document.createElement('button'));
   panel.select('declipper');
   file.setSelection(0, 4800);
   await userEvent.click(button('Scan File'));
   await expect.poll(() => rows().length).toBeGreaterThan(1);
-  await userEvent.click(rows()[1]);
-  expect(file.selection.end).toBeLessThan(4800);
-  menu.focus();
-  expect(file.selection).toMatchObject({ start: 0, end: 4800 });
+  for (const goOn of [() => menu.focus(), () => userEvent.keyboard(' ')]) {
+    await userEvent.click(rows()[1]);
+    expect(file.selection.end).toBeLessThan(4800);
+    await goOn();
+    expect(file.selection).toMatchObject({ start: 0, end: 4800 });
+  }
 });
 
 test('a scan restores the selection of its file after a scan of another one', async () => {

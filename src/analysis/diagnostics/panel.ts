@@ -54,6 +54,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     onSelect: draw,
     onReveal: (problem) => diagnosis.show(problem),
     onAct: () => applyAction(table.selected, true),
+    onPlay: () => diagnosis.deselectClick(),
   });
   const gainNote = buildElement('p.note', { id: 'diagnostics-gain-note' });
   const count = buildElement('span.foot-text');

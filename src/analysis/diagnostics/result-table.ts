@@ -1,4 +1,5 @@
 import type { App } from '../../core/app';
+import { activatesRow, keepSpaceForPlayback } from '../../core/ui/list-keys';
 import { RowSelection } from '../../core/ui/table/row-selection';
 import { buildColumnHead, VirtualTable } from '../../core/ui/table/virtual-table';
 import { createProblemRow } from './problem-rows';
@@ -11,6 +12,8 @@ export interface ResultTableEvents {
   onReveal(problem: DiagnosticProblem): void;
   /** Enter was pressed. */
   onAct(): void;
+  /** Space was pressed after a click, which plays. */
+  onPlay(): void;
 }
 
 const columns: readonly [title: string, width: string][] = [
@@ -58,7 +61,12 @@ export class ResultTable {
       if (reached) events.onReveal(reached);
       events.onSelect();
     });
+    keepSpaceForPlayback(this.#table.body);
     this.#table.body.addEventListener('keydown', (event) => {
+      if (event.key === ' ' && !activatesRow(this.#table.body, event)) {
+        events.onPlay();
+        return;
+      }
       if (!this.#selection.handleKey(event) && !this.#handleKey(event)) return;
       event.preventDefault();
       event.stopPropagation();
