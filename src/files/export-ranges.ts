@@ -50,14 +50,15 @@ export async function exportRangeMarkers(
   const { ranges, location, ...naming } = choice;
   const folder = location === 'ombrix' ? await openFolder(last) : null;
   if (folder === undefined) return;
-  const names = rangeFileNames(ranges, naming, await namesIn(folder));
+  const numbered = ranges.map((range) => {
+    return { range, name: range.name, number: markers.indexOf(range) + 1 };
+  });
+  const names = rangeFileNames(numbered, naming, await namesIn(folder));
   const options = buildEncodeOptions(
     { ...last, format: choice.format },
     { sampleRate: document.sampleRate, channels: document.channelCount },
   );
-  const files = ranges.map((range, index) => {
-    return { name: names[index], range, number: markers.indexOf(range) + 1 };
-  });
+  const files = numbered.map((file, index) => ({ ...file, name: names[index] }));
   const written = await writeRanges(app, document, files, options, folder);
   if (!written) {
     app.setStatus('Cancelled');

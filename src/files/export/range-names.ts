@@ -9,14 +9,16 @@ export interface RangeNaming {
   readonly format: ExportFormatId;
 }
 
-/** Returns a unique file name for each range. `taken` contains existing names in lower case. */
+/**
+ * Returns a unique file name for each range. `number` is its position among all ranges of the document, so that a range
+ * gets the same name if it is exported again on its own. `taken` contains existing names in lower case.
+ */
 export function rangeFileNames(
-  ranges: readonly { readonly name: string }[],
+  ranges: readonly { readonly name: string; readonly number: number }[],
   { naming, prefix, format }: RangeNaming,
   taken = new Set<string>(),
 ): string[] {
-  return ranges.map(({ name }, index) => {
-    const number = String(index + 1);
+  return ranges.map(({ name, number }) => {
     const base = naming === 'prefix' ? `${prefix || 'Region'} ${twoDigits(number)}` : name;
     const safe = sanitizeFileName(base) || `Range ${number}`;
     return uniqueFileName(withFormatExtension(safe, format), taken);
