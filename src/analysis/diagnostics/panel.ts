@@ -154,7 +154,7 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     const target = isPart ? 'the scanned selection' : 'the whole scanned range';
     gainNote.hidden = gain === 0;
     gainNote.textContent = gain
-      ? `Repair also changes the level of ${target} by ${formatDb(gain)} (Gain setting).`
+      ? `Repair also changes the level of ${target} by ${formatDb(gain)} (Gain setting), or more if the restored peaks would clip.`
       : '';
   }
 
