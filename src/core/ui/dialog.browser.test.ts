@@ -127,3 +127,18 @@ test('further clicks during a submit are ignored, and a failed submit keeps the 
   button('OK').click();
   expect(await answer).toBe(true);
 });
+
+test('a dialog that grows after a click keeps its top edge, if there is room below', async () => {
+  const content = buildElement('button', 'More');
+  content.onclick = () => {
+    content.style.height = `${content.offsetHeight + 100}px`;
+  };
+  void showDialog({ title: 'Settings', body: content });
+  const dialog = document.querySelector('.dialog')!;
+  const { top, height } = dialog.getBoundingClientRect();
+  expect(top).toBeCloseTo((innerHeight - height) / 2, 0);
+  await userEvent.click(content);
+  expect(dialog.getBoundingClientRect()).toMatchObject({ top, height: height + 100 });
+  content.style.height = '2000px';
+  expect(dialog.getBoundingClientRect()).toMatchObject({ top: 12, bottom: innerHeight - 12 });
+});

@@ -70,6 +70,12 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
 
   const box = buildDialogBox(options, buttons, close);
   const backdrop = buildElement('div.dialog-backdrop', box);
+  // Otherwise a dialog that grows would move, and a second click would hit another control.
+  const fixTopEdge = () => {
+    const [spaceAbove] = getComputedStyle(backdrop).gridTemplateRows.split(' ');
+    backdrop.style.setProperty('--space-above', spaceAbove);
+  };
+  backdrop.addEventListener('pointerdown', fixTopEdge, true);
   let pressedBackdrop = false;
   backdrop.addEventListener('pointerdown', (event) => {
     pressedBackdrop = event.target === backdrop && !options.ignoresOutsideClicks;
