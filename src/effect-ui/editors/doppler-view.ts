@@ -1,3 +1,4 @@
+import { formatReading } from '../../core/decibels';
 import { readCssVar } from '../../core/ui/colors';
 import { buildElement } from '../../core/ui/element';
 import { createPlot, drawPlotGrid, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
@@ -41,7 +42,10 @@ export function createDopplerPathView(context: EffectDialogContext<DopplerPath>)
 
   const pitch = valueReadout(context, () => {
     const ratios = [0, 0.25, 0.5, 0.75, 1].map((share) => dopplerPitchRatio(path(), share * seconds));
-    const text = (ratio: number) => `${ratio > 1 ? '+' : ''}${(12 * Math.log2(ratio)).toFixed(1)}`;
+    const text = (ratio: number) => {
+      const semitones = formatReading(12 * Math.log2(ratio), 1);
+      return Number(semitones) > 0 ? `+${semitones}` : semitones;
+    };
     return `Pitch shift across ${seconds.toFixed(1)} s: ${text(Math.max(...ratios))} to ${text(Math.min(...ratios))} semitones`;
   });
   return buildElement('div', plot.el, buildElement('p.graph-status', pitch));
