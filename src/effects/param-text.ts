@@ -36,6 +36,7 @@ const typedUnits: Readonly<Record<string, Readonly<Record<string, number>>>> = {
   Hz: { k: 1000, khz: 1000 },
   ms: { s: 1000 },
   s: { ms: 0.001 },
+  µs: { ms: 1000, s: 1_000_000 },
 };
 
 /** Units of time, for which users can also type "1:30". */

@@ -18,6 +18,7 @@ import { coerceParam, normalizeValues, valuesEqual } from './values';
 const frequency = frequencyParam('f', 'Frequency', 20, 20000, 1000);
 const level = decibelParam('l', 'Level', -60, 0, -20);
 const time = timeParam('t', 'Time', 0, 5000, 100);
+const microseconds = numberParam('s', 'Shift', -1000, 1000, 0, 'µs');
 const attack = numberParam('a', 'Attack', 0.1, 500, 10, 'ms', { step: 1 });
 const curve: EffectParam = {
   id: 'c',
@@ -98,6 +99,8 @@ test.each<[EffectParam, string, number]>([
   [frequency, ' 2 kHz', 2000],
   [time, '0,5 s', 500],
   [time, '0:02.5', 2500],
+  [microseconds, '0.5 ms', 500],
+  [microseconds, '0.0005 s', 500],
   [numberParam('d', 'Duration', 0.01, 3600, 5, 's'), '10:00', 600],
   [numberParam('r', 'Ratio', 1, 30, 4, ':1'), '8:1', 8],
   [level, '-inf', -60],
