@@ -58,7 +58,8 @@ export async function placeTakes(
   if (fileNames.length > 0)
     app.notify(`The track is gone. The take is in ${fileNames.join(', ')}.`, { warning: true });
   const count = slices.length > 1 ? slices.length : tracks.length + deleted.length;
-  announce(count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
+  // Deferred, or the recorder's status message would replace it.
+  setTimeout(announce, 0, count === 1 ? 'Recorded 1 take' : `Recorded ${count} takes`);
   // Audio before the first take and after the last one is dropped.
   const frames = slices.reduce((sum, { length: sliceLength }) => sum + sliceLength, 0);
   return { document: files.flat()[0] ?? unplacedFiles[0], frames, sampleRate: session.sampleRate };
