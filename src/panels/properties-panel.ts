@@ -19,11 +19,14 @@ export function createPropertiesPanel(app: App): PanelInstance {
   const collapsed = new Set(prefs.get('propertiesCollapsed'));
   const file = createFileSection(app);
   const el = buildElement('div.properties-panel');
-  const { redraw, show, hide } = redrawBetweenTyping(el, draw);
-  // Defined outside of `draw`, whose closure would keep the document in memory.
+  const { redraw, show, hide } = redrawBetweenTyping(el, () => {
+    drawSections();
+    // Outside of `drawSections`, whose closure would keep the document in memory: bundling inlines this function.
+    makeSectionsCollapsible(el, collapsed, storeCollapsed);
+  });
   const storeCollapsed = () => prefs.set('propertiesCollapsed', [...collapsed]);
 
-  function draw(): void {
+  function drawSections(): void {
     const { active } = app;
     if (!active) {
       el.replaceChildren(buildElement('p.empty-state', 'No Selection'));
@@ -35,7 +38,6 @@ export function createPropertiesPanel(app: App): PanelInstance {
     if (active.facts.size !== undefined) sections.push(file.update(active));
     // The File section is reused, so that a press in it isn't lost when a recording changes the file.
     arrangeChildren(el, [createHeader(active), ...sections]);
-    makeSectionsCollapsible(el, collapsed, storeCollapsed);
   }
 
   app.on('active', redraw);

@@ -180,6 +180,8 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     event.preventDefault();
     event.stopPropagation();
   });
+  // Also while the panel is hidden: its rows would keep closed files in memory.
+  app.on('documents', draw);
   app.on('doc-change', (_, { kind }) => {
     if (['edit', 'history', 'rename'].includes(kind)) redraw();
   });

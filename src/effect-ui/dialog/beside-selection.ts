@@ -3,8 +3,15 @@ import { TimelineEditor } from '../../timeline/timeline-editor';
 
 const gap = 12;
 
-/** Moves a dialog that covers the selection beside or below it, if there is enough space. */
-export function placeBesideSelection({ active, currentView }: App, dialog: HTMLElement): void {
+/**
+ * Moves a dialog that covers the selection beside or below it, if there is enough space.
+ * @param closed Aborted when the dialog closes.
+ */
+export function placeBesideSelection(
+  { active, currentView }: App,
+  dialog: HTMLElement,
+  closed: AbortSignal,
+): void {
   if (!active || !(currentView instanceof TimelineEditor)) return;
   const { start, end } = active.selection;
   if (end <= start || !currentView.surface.isConnected) return;
@@ -17,7 +24,9 @@ export function placeBesideSelection({ active, currentView }: App, dialog: HTMLE
   if (isBeside) return;
   const move = (x: number, y: number) => {
     dialog.style.translate = `${x}px ${y}px`;
-    addEventListener('resize', () => dialog.style.removeProperty('translate'), { once: true });
+    // Without the signal, the window would keep the dialog and its document in memory.
+    const moveBack = () => dialog.style.removeProperty('translate');
+    addEventListener('resize', moveBack, { once: true, signal: closed });
   };
   if (right + dialogBox.width + 2 * gap <= innerWidth) move(right + gap - dialogBox.left, 0);
   else if (left - dialogBox.width - 2 * gap >= 0) move(left - gap - dialogBox.right, 0);

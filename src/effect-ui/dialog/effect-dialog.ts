@@ -129,10 +129,12 @@ async function setUpEffect(
   });
   const dialog = body.closest<HTMLElement>('.dialog')!;
   if (preview.available) playOnSpace(dialog, () => preview.toggle());
-  if (applies) placeBesideSelection(app, dialog);
+  const closing = new AbortController();
+  if (applies) placeBesideSelection(app, dialog, closing.signal);
   const accepted = await answer;
 
   isOpen = false;
+  closing.abort();
   if (applies && doc) app.emit('effect-values', null);
   effect.close();
   if (!accepted) return null;

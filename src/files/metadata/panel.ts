@@ -117,7 +117,8 @@ export function createMetadataPanel(app: App): PanelInstance {
     void document.apply(editLabel, { ...state, meta });
   }
 
-  let drawn: AudioDocument | null = null;
+  /** Weak, since a hidden panel would keep a closed file in memory. */
+  let drawn: WeakRef<AudioDocument> | null = null;
   let drawnMeta: MetadataRecord = {};
   const { redraw, ...visibility } = redrawWhileShown(() => {
     const document = activeAudioDocument(app);
@@ -128,9 +129,9 @@ export function createMetadataPanel(app: App): PanelInstance {
       // Keeps text that is being typed or was rejected, unless another file is active.
       const isRefused = input.matches('[aria-invalid=true]') && meta[field] === drawnMeta[field];
       const isOpen = input === globalThis.document.activeElement || isRefused;
-      if (!isOpen || document !== drawn) show(meta[field] ?? '');
+      if (!isOpen || document !== (drawn?.deref() ?? null)) show(meta[field] ?? '');
     }
-    drawn = document;
+    drawn = document && new WeakRef(document);
     drawnMeta = meta;
     for (const [index, { fields }] of metadataTabs.entries()) {
       const filled = fields.some((entry) => meta[typeof entry === 'string' ? entry : entry[0]]);
