@@ -91,6 +91,11 @@ test('Save uses the format of the last Save As, and later conversions', async ()
   fill(document, 2);
   await saveDocument(app, document);
   expect(app.statusMessage).toBe('Saved Mix v1.2.wav. Peaks reach +6.0 dB: what is above 0 dB is cut off.');
+
+  fill(document, 0.5);
+  document.rename('Chapter 2.wav');
+  await saveDocument(app, document);
+  expect(app.statusMessage).toBe('Saved Chapter 2.wav as Mix v1.2.wav');
 });
 
 test('asks before replacing another file, and keeps the entered name if declined', async () => {

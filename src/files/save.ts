@@ -95,7 +95,8 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   const clipping = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
-  app.setStatus(`${stored ? 'Saved' : 'Downloaded'} ${name}${clipping && `. ${clipping}`}`);
+  const result = stored ? savedText(name, path) : `Downloaded ${name}`;
+  app.setStatus(`${result}${clipping && `. ${clipping}`}`);
   warnOfUnsupportedFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);
@@ -169,6 +170,12 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
 export function folderText(folder: string): string {
   const text = displayPath(folder);
   return keepsFilesInBrowser() && !isInHostFolder(folder) ? texts.storedIn(text) : text;
+}
+
+/** The status after Save. Renaming a document leaves the name of its file as it is. */
+export function savedText(name: string, path: string): string {
+  const fileName = path.slice(path.lastIndexOf('/') + 1);
+  return `Saved ${name}${fileName === name ? '' : ` as ${fileName}`}`;
 }
 
 /** Null: the user cancelled. */

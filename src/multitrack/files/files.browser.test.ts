@@ -110,6 +110,17 @@ test('saves the session that was active when Save was pressed', async () => {
   expect([session.dirty, session.source.path]).toEqual([false, `${folder}/Song.qvsx`]);
 });
 
+test('a renamed session is saved to its file, which the status reports', async () => {
+  const { app, session, insert, reopen } = await open();
+  session.rename('Song.qvsx');
+  await insert(0.25);
+  await saveSession(app, session);
+  session.rename('Album.qvsx');
+  await saveSession(app, session);
+  expect(app.statusMessage).toBe('Saved Album.qvsx as Song.qvsx');
+  expect(levels(await reopen('Song.qvsx'))).toEqual(['0.25']);
+});
+
 test('keeps the media of sessions apart whose names differ after a dot', async () => {
   const { app, session, insert, reopen } = await open();
   session.rename('Ep.1.qvsx');

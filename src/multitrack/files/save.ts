@@ -8,7 +8,7 @@ import { requestPersistentStorage } from '../../files/persistent-storage';
 import { retryWithFreedQuota } from '../../files/quota-error';
 import { addRecentFile } from '../../files/recent';
 import { reportStoredFile } from '../../files/replaced-files';
-import { folderText, offerDownloadInstead } from '../../files/save';
+import { folderText, offerDownloadInstead, savedText } from '../../files/save';
 import { confirmNewest } from '../../files/save-target';
 import {
   cloudParentPath,
@@ -114,7 +114,7 @@ async function store(
     const replaces = await storedVersion(path);
     if (!(await confirmNewest(session))) return false;
     const isSaved = await write(app, session, { path, name }, { replaces });
-    app.setStatus(isSaved ? `Saved ${name}` : 'Cancelled');
+    app.setStatus(isSaved ? savedText(name, path) : 'Cancelled');
     return isSaved;
   }
   const place = await findSavePlace(name, () => jsonFile(serializeSession(session, { name })));
