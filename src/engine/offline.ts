@@ -5,7 +5,6 @@ import { effectsOf, type PackedGraph, packGraph } from './mix/packed-graph';
 import { copyChunk, type SourceMap } from './mix/sources';
 import { tailFrames } from './mix/tail-length';
 import type { RenderProtocol } from './threads/render-messages';
-import { ThreadPool } from './threads/thread-pool';
 import { transfer } from './threads/thread-protocol';
 
 /** An array a channel. */
@@ -24,8 +23,6 @@ export interface RenderOptions {
    */
   onData?(at: number, channels: Mix): Mix | undefined | Promise<Mix | undefined>;
 }
-
-let renderers: ThreadPool<RenderProtocol> | undefined;
 
 /** Parts that are rendered in parallel begin at multiples of this. */
 const blockFrames = 65_536;
@@ -49,12 +46,9 @@ export async function renderGraph(
   const hasEffects = effectsOf(packed).some((entry) => entry.enabled);
   const module = hasEffects ? await compileDspModule() : null;
   const preRoll = hasEffects ? preRollFrames(packed, start) : 0;
-  // Inlined, so that it works without the server, but lazily loaded.
-  const { default: RenderWorker } = await import('./threads/render-worker?worker&inline');
+  const { renderThreads: threads } = await import('./threads/render-threads');
   if (signal?.aborted) throw cancellation();
   const processors = navigator.hardwareConcurrency || 1;
-  // A thread for each processor: with one less, two of eight jobs would share a thread and take twice as long.
-  const threads = (renderers ??= new ThreadPool(() => new RenderWorker(), processors));
   // Effects have state. Without them, rendering can begin anywhere.
   const starts = partStarts(start, end, onData && !hasEffects ? processors : 1);
   const done = starts.map(() => 0);
