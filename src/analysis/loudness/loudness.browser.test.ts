@@ -145,6 +145,22 @@ test('exports copies of files with the same name under different names', async (
   expect(first.state).toBe(state);
 });
 
+test('tells which exported copies are too short to match', async () => {
+  openAudio(app, [tone(0.1)]);
+  openAudio(app, [tone(0.1).slice(0, 4800)], { name: 'Step.wav' });
+  app.prefs.set('matchLoudness', { export: true });
+  await app.commands.run('fx.matchLoudness');
+  await userEvent.click(button('Add all open files'));
+  await userEvent.click(button('Export'));
+  await expect
+    .element(
+      page.getByText(
+        'Exported 1 matched file. 1 file exported unchanged: too quiet or too short to measure.',
+      ),
+    )
+    .toBeVisible();
+});
+
 test.each([
   [1, 2],
   [2, 1],

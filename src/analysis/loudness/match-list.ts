@@ -107,18 +107,22 @@ export class MatchList {
     return { matched, conflicts, unmeasured };
   }
 
-  /** Exports matched copies, and leaves the open files unchanged. Returns null if there is no target to export to. */
+  /**
+   * Exports matched copies, and leaves the open files unchanged. `unmeasured` counts the copies without a measurable
+   * loudness, which are not matched. Returns null if there is no target to export to.
+   */
   async export(
     settings: MatchLoudnessSettings,
     exportSettings: BatchExportSettings,
     delivery: Delivery,
-  ): Promise<{ exported: number; dir: string | null } | null> {
+  ): Promise<{ exported: number; unmeasured: number; dir: string | null } | null> {
     const docs = this.entries.map(({ doc }) => doc);
     const names = batchOutputNames(docs, exportSettings);
     const sources = docs.map(({ source }) => source.path);
     const target = await openExportTarget(this.#app, exportSettings, { names, sources });
     if (!target) return null;
     let exported = 0;
+    let unmeasured = 0;
     try {
       await this.#forEachOpenFile(async (doc) => {
         const { loudness, state: measured } = await this.#measure(doc);
@@ -135,15 +139,18 @@ export class MatchList {
           onProgress: (done) => report(0.5 + done / 2),
         });
         const name = await target.write(names[docs.indexOf(doc)], data);
-        exported++;
-        const change = plan.action === 'skip' ? 'unchanged' : signedGain(result.plan);
+        const isMeasured = Number.isFinite(delivered.integrated);
+        if (isMeasured) exported++;
+        else unmeasured++;
+        const unchanged = isMeasured ? 'unchanged' : 'unchanged, too quiet or too short to measure';
+        const change = plan.action === 'skip' ? unchanged : signedGain(result.plan);
         this.#update(doc, { status: `Exported ${name} (${change})${lossNote && `. ${lossNote}`}` });
       });
     } finally {
       // After a failure, the files that are finished are delivered all the same.
       await delivery.finish(target, 'Match Loudness.zip');
     }
-    return { exported, dir: target.dir };
+    return { exported, unmeasured, dir: target.dir };
   }
 
   /** Calls `work` for each listed file that is still open, several at a time. */

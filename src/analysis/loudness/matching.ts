@@ -73,8 +73,10 @@ export class LoudnessMatching {
   async #export(settings: MatchLoudnessSettings): Promise<string | null> {
     const result = await this.list.export(settings, this.exportSettings, this.#delivery);
     if (!result) return null;
-    const { exported, dir } = result;
-    const outcome = `Exported ${pluralize(exported, 'matched file')}${dir ? ` to ${displayPath(dir)}` : ''}.`;
+    const { exported, unmeasured, dir } = result;
+    const matched = `Exported ${pluralize(exported, 'matched file')}${dir ? ` to ${displayPath(dir)}` : ''}.`;
+    const others = `${pluralize(unmeasured, 'file')} exported unchanged: too quiet or too short to measure.`;
+    const outcome = unmeasured > 0 ? `${matched} ${others}` : matched;
     announce(outcome);
     return outcome;
   }
