@@ -3,6 +3,7 @@ import type { App } from '../core/app';
 import { nullIfCancelled } from '../core/command';
 import { importsFolder } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
+import { typingPause } from '../core/ui/typing-pause';
 import { downloadBlob } from './download';
 import { formatName, getExportFormat } from './export/export-formats';
 import type { ExportOptions } from './export/export-options';
@@ -18,6 +19,7 @@ const explainedImports = new WeakSet<App>();
 export async function explainImportedFile(app: App, path: string, name: string): Promise<void> {
   if (!path.startsWith(`${importsFolder}/`) || explainedImports.has(app)) return;
   explainedImports.add(app);
+  await typingPause();
   const download = await confirmDialog({
     title: 'Saved in This Browser',
     message: `"${name}" is saved in this browser. The file that you opened from your device is as it was. Do you want to download the saved one, too?`,

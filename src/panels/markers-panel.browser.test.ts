@@ -87,6 +87,17 @@ test('typing a name continues while a recording changes the markers, and renames
   expect(selectedMarkerIds(app)).toEqual([point.id]);
 });
 
+test('typing a name continues after a shortcut such as Save, which commits the text so far', async () => {
+  await type('Verse', 'name', 'Second');
+  const field = document.activeElement as HTMLInputElement;
+  field.blur();
+  expect(markerNamed('Second').start).toBe(range.start);
+  field.focus();
+  await nextFrame();
+  await userEvent.keyboard(' take{Enter}');
+  expect(markerNamed('Second take').start).toBe(range.start);
+});
+
 test('the selection is shared with the waveform view', async () => {
   const view = app.currentView as WaveformView;
   await userEvent.click(cell('Verse', 'name'));

@@ -29,6 +29,24 @@ test('slow work shows its progress so far, and is aborted by Cancel', async () =
   await outcome;
 });
 
+test('the dialog takes no text that someone is typing', async () => {
+  const field = document.body.appendChild(document.createElement('input'));
+  field.focus();
+  let finish = () => {};
+  const work = runWithProgress('Saving', () => new Promise<void>((resolve) => (finish = resolve)), {
+    delay: 50,
+  });
+  for (const key of 'room tone') {
+    await userEvent.keyboard(key);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  expect(field.value).toBe('room tone');
+  await expect.element(dialog, { timeout: 5000 }).toBeVisible();
+  finish();
+  await work;
+  field.remove();
+});
+
 test('work that succeeds after Cancel still counts as cancelled, and its dialog closes at once', async () => {
   let finish = (_: string) => {};
   const task = () => new Promise<string>((resolve) => (finish = resolve));

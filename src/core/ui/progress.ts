@@ -4,6 +4,7 @@ import { showDialog } from './dialog';
 import { buildElement } from './element';
 import './progress.css';
 import { announce } from './toast';
+import { typingPause } from './typing-pause';
 
 export interface ProgressOptions {
   /**
@@ -60,13 +61,19 @@ export async function runWithProgress<Result>(
     });
     if (answer === null) cancelling.abort(cancellation());
   };
-  const timer = setTimeout(openDialog, delay);
+  let isDone = false;
+  const openAfterTyping = async () => {
+    await typingPause();
+    if (!isDone) await openDialog();
+  };
+  const timer = setTimeout(delay === undefined ? openDialog : openAfterTyping, delay);
   try {
     const result = await task(signal, report);
     if (!signal.aborted) return result;
   } catch (error) {
     if (!signal.aborted) throw error;
   } finally {
+    isDone = true;
     clearTimeout(timer);
     inputBlocker.remove();
     closeDialog(true);

@@ -24,7 +24,13 @@ export function editCell(
     type: 'text',
     value: text,
     'aria-label': label,
-    onblur: () => end(input.value),
+    onblur() {
+      if (!open) return;
+      if (input.value !== text) finish(input.value);
+      text = input.value;
+      // A shortcut such as Save takes the focus only to commit the text, and typing continues.
+      queueMicrotask(() => document.activeElement !== input && end(text));
+    },
     onkeydown(event: KeyboardEvent) {
       stopTypingKeys(event);
       const { key } = event;
