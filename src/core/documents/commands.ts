@@ -57,8 +57,12 @@ export const documentCommands: Command[] = [
     async run(app) {
       const left = new Set(app.documents);
       while (left.size > 0) {
-        // The active document is closed last. Otherwise each close would activate and draw another one.
-        const next = [...left].find((document) => document !== app.active) ?? app.active!;
+        // Sessions are closed first, since saving one also saves its takes. The active file is closed last. Otherwise
+        // each close would activate and draw another one.
+        const next =
+          [...left].find(({ kind }) => kind === 'session') ??
+          [...left].find((document) => document !== app.active) ??
+          app.active!;
         left.delete(next);
         if (!(await app.closeDocument(next))) return;
       }
