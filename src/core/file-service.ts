@@ -12,7 +12,10 @@ export interface FileService {
   /** The `accept` attribute of file pickers for audio. */
   readonly audioFileAccept: string;
   /** Opens files one after the other and reports failures to the user. Resolves to the documents that were opened. */
-  openItems(items: readonly OpenItem[], options?: { activate?: boolean }): Promise<AppDocument[]>;
+  openItems(
+    items: readonly OpenItem[],
+    options?: { activate?: boolean; isRecent?: boolean },
+  ): Promise<AppDocument[]>;
   openFromPicker(): Promise<unknown>;
   /** Resolves to an empty list if the user cancels. */
   pickLocalFiles(options?: { accept?: string; multiple?: boolean }): Promise<File[]>;

@@ -49,7 +49,7 @@ async function importFiles(files: FileService): Promise<void> {
   const items = files.isCloudSignedIn()
     ? await files.pickCloudFiles({ multiple: true })
     : await files.pickLocalFiles();
-  await files.openItems(items, { activate: false });
+  await files.openItems(items, { activate: false, isRecent: true });
 }
 
 /** Offers audio files only, since sessions and archives can't be appended. */

@@ -97,7 +97,8 @@ test('File > Open Recent lists the last twelve files, and drops missing ones', a
   const paths = Array.from({ length: 13 }, (_, number) => `/recent/${number}.wav`);
   for (const path of paths) await globalThis.ombrix!.fs.write(path, wav());
   const items = paths.map((path) => ({ name: path.slice(8), path }));
-  await openItems(app, [...items, items[5]], { activate: false });
+  await openItems(app, [...items.slice(1), items[5]]);
+  await openItems(app, items.slice(0, 1), { activate: false });
   expect(recentFiles(app).map(({ name }) => name.split('.')[0])).toEqual([
     '5',
     '12',

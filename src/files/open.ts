@@ -59,9 +59,9 @@ export async function openFromPicker(app: App): Promise<AppDocument[]> {
 export async function openItems(
   app: App,
   items: readonly OpenableItem[],
-  { activate = true } = {},
+  { activate = true, isRecent = activate }: { activate?: boolean; isRecent?: boolean } = {},
 ): Promise<AppDocument[]> {
-  const call: OpenCall = { items, consumed: new Set(), problems: new ProblemCollector() };
+  const call: OpenCall = { items, consumed: new Set(), problems: new ProblemCollector(), isRecent };
   const opened: AppDocument[] = [];
   const [withOpener, others] = [items.filter(hasOpener), items.filter((item) => !hasOpener(item))];
   for (const item of [...withOpener, ...others]) {
@@ -121,6 +121,8 @@ async function createDocument(
 
 interface OpenCall extends OpenContext {
   readonly problems: ProblemCollector;
+  /** Whether File > Open Recent lists the files. A session's media would push the sessions out of the list. */
+  readonly isRecent: boolean;
 }
 
 async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<AppDocument | null> {
@@ -140,7 +142,7 @@ async function openItem(app: App, item: OpenableItem, call: OpenCall): Promise<A
     if (!app.documents.includes(document)) app.addDocument(document, { activate: false });
     app.setStatus(`Opened in ${((performance.now() - start) / 1000).toFixed(2)} seconds`);
     const { path } = document.source;
-    if (path) addRecentFile(app, { name, path });
+    if (path && call.isRecent) addRecentFile(app, { name, path });
     return document;
   } catch (error) {
     if (isCancellation(error)) {
