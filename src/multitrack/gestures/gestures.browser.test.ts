@@ -177,6 +177,29 @@ test('neither the time selection nor the playhead snaps to itself', async () => 
   expect(session.cursor).toBe(50_600);
 });
 
+test('in bars and beats, a selection starts on the beat, although a clip ends beside it', async () => {
+  const { app, session, view, lanes } = await open({ snapping: true, timeFormat: 'bars' });
+  session.changeClips('Trim', ['a'], { length: 14_300 });
+  app.setTool('time');
+  await drag(lanes, [242, 190], [300, 190], [480, 190]);
+  expect(session.selection).toMatchObject({ start: 24_000, end: 48_000 });
+  await drag(lanes, [243, 190], [300, 190], [480, 190]);
+  expect(session.selection.start).toBe(24_300);
+  // Beats every 15 pixels. The press is nearer to the end of the clip, and too far from the beat to snap to it alone.
+  session.setView(0, view.width * 1600);
+  session.changeClips('Trim', ['a'], { length: 15_600 });
+  await drag(lanes, [20, 190], [40, 190], [60, 190]);
+  expect(session.selection.start).toBe(24_000);
+});
+
+test('in bars and beats, a moved clip starts on the beat, although another one starts half a pixel beside it', async () => {
+  const { session, lanes, clip } = await open({ snapping: true, timeFormat: 'bars' });
+  const other = createClip({ ...clip(), id: 'b', trackId: session.state.tracks[1].id, start: 48_050 });
+  session.apply('Insert', { ...session.state, clips: [clip(), other] });
+  await drag(lanes, [200, 90], [300, 90], [581, 90]);
+  expect(clip().start).toBe(48_000);
+});
+
 test('a moved clip snaps to another one, and Ctrl moves it finely without snapping', async () => {
   const { session, lanes } = await open({ snapping: true });
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 50_000 });

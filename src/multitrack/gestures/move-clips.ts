@@ -33,7 +33,8 @@ export class MoveClips extends EditGesture {
     const by = this.draggedFrames(event);
     const moving = initialState.clips.filter(({ id, locked }) => this.#ids.has(id) && !locked);
     if (moving.length === 0) return initialState;
-    const edges = moving.flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
+    const pressed = moving.filter(({ id }) => id === this.#pressedClip);
+    const edges = [...pressed, ...moving].flatMap((clip) => [clip.start + by, clipEnd(clip) + by]);
     const row = this.#rowOf(view.rowAt(view.pointIn(event).y)?.track.id);
     if (row >= 0) this.#lastRow = row;
     const { delta, at } = this.#snapsToInitialTime(event, by)

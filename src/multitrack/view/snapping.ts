@@ -9,6 +9,8 @@ import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const minGridSpacing = 12;
+/** The pixels by which a snap target must be nearer than a beat to win over it. */
+const beatAdvantage = 2;
 /** The number of snap targets beyond which loops add no more. A short source can repeat thousands of times. */
 const maxTargets = 5000;
 
@@ -25,7 +27,21 @@ export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
   return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), minGridSpacing);
 }
 
-/** Snaps a frame to a target within eight pixels. Grid lines only apply if no other target is near. */
+/**
+ * The beat that a frame snaps to in place of another target, in bars and beats. The target has to be clearly nearer to
+ * win: music that snaps to the edge of a take beside the beat would be out of time.
+ */
+function preferredBeat(view: MultitrackView, frame: number, target: number): number | undefined {
+  const { app, fpp } = view;
+  if (app.prefs.get('timeFormat') !== 'bars' || !app.prefs.get('snap').ruler) return undefined;
+  const step = rulerStepFrames(view);
+  const maxDistance = Math.abs(target - frame) + beatAdvantage * fpp;
+  // Frames between two beats don't snap to them, but to a target beside one.
+  const beats = [frame, target].flatMap((at) => gridLinesNear(at, step));
+  return beats.find((beat) => Math.abs(beat - frame) < maxDistance);
+}
+
+/** Snaps a frame to a target within eight pixels. Except for beats, grid lines only apply if no other target is near. */
 export function snapFrame(
   view: MultitrackView,
   frame: number,
@@ -35,10 +51,14 @@ export function snapFrame(
   const targets =
     typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude, moves);
   const near = nearestSnapTarget(frame, targets, view.fpp);
-  return Math.round(near ?? nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
+  if (near !== undefined) return Math.round(preferredBeat(view, frame, near) ?? near);
+  return Math.round(nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
 
-/** Finds the smallest move that snaps one of several edges to a target. `at` is the target, or null. */
+/**
+ * Finds the smallest move that snaps one of several edges to a target. The first edge prefers beats. `at` is the target,
+ * or null.
+ */
 export function snapEdges(
   view: MultitrackView,
   edges: readonly number[],
@@ -59,7 +79,10 @@ export function snapEdges(
     minDistance = Math.abs(at - edge);
     best = { delta: at - edge, at };
   }
-  return best;
+  if (best.at === null) return best;
+  const [first] = edges;
+  const beat = preferredBeat(view, first, first + best.delta);
+  return beat === undefined ? best : { delta: beat - first, at: beat };
 }
 
 function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
