@@ -57,8 +57,9 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   };
   showAll(start);
 
+  const showFormat = (id: ExportFormatId) => showAll(changeFormat(document, options, id, last));
   format.addEventListener('change', () => {
-    showAll(changeFormat(document, options, format.value as ExportFormatId, last));
+    showFormat(format.value as ExportFormatId);
     onFormatChange(options.format);
   });
   meta.box.addEventListener('change', () => change({ meta: meta.box.checked, markers: meta.box.checked }));
@@ -78,6 +79,11 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
     size: buildElement('p', 'Estimated file size: ', size),
     notes,
     overs,
+    selectFormat(id: ExportFormatId): void {
+      if (id === options.format || !writable.has(id)) return;
+      format.value = id;
+      showFormat(id);
+    },
     get options(): ExportOptions {
       return options;
     },

@@ -58,6 +58,15 @@ test('changing the format adapts name, sample type and settings, and notes what 
   });
 });
 
+test('a typed extension selects the format', async () => {
+  const answer = ask(48000, 2);
+  await field('Format:').selectOptions('MP3 Audio (*.mp3)');
+  await field('File Name:').fill('Show.wav');
+  await expect.element(field('Format:')).toHaveValue('wav');
+  await userEvent.keyboard('{Enter}');
+  expect(await answer).toMatchObject({ fileName: 'Show.wav', options: { format: 'wav', bitDepth: 24 } });
+});
+
 test('warns about clipping, except for float files', async () => {
   const channels = [SampleChannel.silence(100), SampleChannel.fromSamples(new Float32Array(100).fill(-1.26))];
   const mix = new AudioDocument({ name: 'Mix.wav', sampleRate: 48000, channels, info: { bitDepth: 32 } });

@@ -7,6 +7,7 @@ import { buildFields } from '../../core/ui/form';
 import { buildEncodingFields } from './encoding-fields';
 import { type ExportMode, exportDialogDefaults } from './export-defaults';
 import './export-dialog.css';
+import { formatIdFromFileName } from './export-formats';
 import { sanitizeFileName, withFormatExtension } from './export-names';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
 import { readExportPrefs, rememberExport } from './export-prefs';
@@ -76,6 +77,11 @@ export async function showExportDialog(
     onFormatChange(format) {
       name.value = withFormatExtension(name.value.trim() || start.name, format);
     },
+  });
+
+  name.addEventListener('input', () => {
+    const typed = formatIdFromFileName(name.value);
+    if (typed) encoding.selectFormat(typed);
   });
 
   const [title, action] = wording[mode];
