@@ -24,12 +24,31 @@ export function quotaExceededError(): Error {
 /** The time after a failed write in which the quota that the browser reports is not trusted. */
 const recentlyFullMs = 600_000;
 let fullSince = Number.NEGATIVE_INFINITY;
+/** The size of the write that has exceeded the quota, in bytes. 0: a later one of that size has succeeded. */
+let rejectedBytes = 0;
 
-export function rememberFullStorage(): void {
+export function rememberFullStorage(bytes: number): void {
   fullSince = performance.now();
+  rejectedBytes = bytes;
 }
 
-/** Whether a write has recently exceeded the quota. The rest of the storage is then left for files that users save. */
+/**
+ * Reports a successful write that began at `startedAt`, in `performance.now()` milliseconds. If a write was rejected
+ * before, and this one is as large, storage has been freed since.
+ */
+export function reportWrite(bytes: number, startedAt: number): void {
+  if (startedAt >= fullSince && bytes >= rejectedBytes) rejectedBytes = 0;
+}
+
+/** Whether a write has recently exceeded the quota. The disk may still be full: later writes can use what was freed. */
 export function wasRecentlyFull(): boolean {
   return performance.now() - fullSince < recentlyFullMs;
+}
+
+/**
+ * Whether a write has recently exceeded the quota, and none of its size has succeeded since. The rest of the storage is
+ * then left for files that users save.
+ */
+export function isStorageFull(): boolean {
+  return rejectedBytes > 0 && wasRecentlyFull();
 }

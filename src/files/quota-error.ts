@@ -22,7 +22,7 @@ const quotaErrorNames = ['QuotaExceededError', 'DataError', 'UnknownError'];
  */
 export function toQuotaError(error: Error, bytes: number): Error {
   if (!quotaErrorNames.includes(error.name)) return error;
-  rememberFullStorage();
+  rememberFullStorage(bytes);
   return new QuotaError(bytes);
 }
 

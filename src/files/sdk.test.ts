@@ -1,4 +1,5 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { isStorageFull, wasRecentlyFull } from '../core/free-storage';
 import type { OmbrixSdk } from '../host/sdk';
 import {
   appFolder,
@@ -62,6 +63,29 @@ test('a write to a full storage rejects with a readable message', async () => {
   provide({ fs: { write: full } });
   const written = writeCloudFile('/a.wav', new Blob(['12345']));
   await expect(written).rejects.toThrow('The browser has no room for a file of 5 B.');
+});
+
+test('the storage counts as full until a later write of the same size succeeds', async () => {
+  let finishEarlier = () => {};
+  const earlier = new Promise<void>((resolve) => {
+    finishEarlier = resolve;
+  });
+  const write = vi.fn().mockReturnValueOnce(earlier);
+  write.mockRejectedValueOnce(new DOMException('', 'QuotaExceededError'));
+  provide({ fs: { write } });
+  const writeText = (text: string) => writeCloudFile('/a.wav', new Blob([text])).catch(() => {});
+  const writing = writeText('12345');
+  await writeText('12345');
+  finishEarlier();
+  await writing;
+  const seen = [isStorageFull()];
+  for (const text of ['1', '12345']) {
+    await writeText(text);
+    seen.push(isStorageFull());
+  }
+  expect(seen).toEqual([true, true, false]);
+  // Downloads are still to be checked.
+  expect(wasRecentlyFull()).toBe(true);
 });
 
 test('joins and splits paths without doubled or missing slashes', () => {

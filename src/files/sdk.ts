@@ -1,4 +1,5 @@
 import { nullIfCancelled } from '../core/command';
+import { reportWrite } from '../core/free-storage';
 import type { CloudItem, CloudUser, OmbrixSdk, PickedItem, StagedData, WriteOptions } from '../host/sdk';
 import { releaseTempFile } from './export/temp-files';
 import { toQuotaError } from './quota-error';
@@ -115,9 +116,11 @@ export async function writeCloudFile(
   data: Blob,
   options: WriteOptions = {},
 ): Promise<CloudItem> {
+  const startedAt = performance.now();
   try {
     const writing = { overwrite: true, createMissingParents: true, ...options };
     const item = await ombrixSdk()!.fs.write(path, data, writing);
+    reportWrite(data.size, startedAt);
     releaseTempFile(data);
     return item;
   } catch (error) {
@@ -132,8 +135,11 @@ export type FileData = Blob | StagedData;
 export async function stageCloudData(data: Blob): Promise<FileData> {
   const { stage } = ombrixSdk()!.fs;
   if (!stage) return data;
+  const startedAt = performance.now();
   try {
-    return await stage(data);
+    const staged = await stage(data);
+    reportWrite(data.size, startedAt);
+    return staged;
   } catch (error) {
     throw toQuotaError(error as Error, data.size);
   } finally {

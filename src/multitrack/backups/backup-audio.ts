@@ -1,4 +1,4 @@
-import { backupQuota, quotaExceededError, wasRecentlyFull } from '../../core/free-storage';
+import { backupQuota, isStorageFull, quotaExceededError } from '../../core/free-storage';
 import { retryWithFreedQuota } from '../../files/quota-error';
 import type { SessionDocument } from '../../session/document';
 import type { SessionMedia } from '../../session/format';
@@ -100,7 +100,7 @@ export class BackupAudio {
 
   async #writeOne({ channels, sampleRate }: SessionMedia, media: BackupMedia): Promise<void> {
     // Saved files share the storage, so backups must leave some of it.
-    if (wasRecentlyFull()) throw quotaExceededError();
+    if (isStorageFull()) throw quotaExceededError();
     const bytes = media.frames * media.channels * 4;
     await retryWithFreedQuota({ sessionBackup: this.#backups }, async () => {
       if (bytes > (await backupQuota())) throw quotaExceededError();
