@@ -14,6 +14,9 @@ const creationKey = 'made';
  */
 const clearingMs = 1000;
 
+/** The time after a failed request in which its transaction must have ended. */
+const abortTimeoutMs = 10_000;
+
 /**
  * A wrapper for IndexedDB with a store for files and a key-value store. It opens the database again if the browser has
  * closed it, which happens in background pages and when the storage is cleared.
@@ -80,6 +83,8 @@ export async function changeStore<Result>(
   const written = new Promise<void>((resolve, reject) => {
     transaction.oncomplete = () => resolve();
     transaction.onabort = () => reject(transaction.error ?? new Error(texts.writeAborted));
+    // Chromium may send no abort event if it clears the storage meanwhile.
+    transaction.onerror = () => setTimeout(reject, abortTimeoutMs, new Error(texts.writeAborted));
   });
   // Prevents an unhandled rejection: if `change` fails, its own error is thrown.
   written.catch(() => {});
