@@ -128,10 +128,11 @@ export class FileStore {
     return rows.filter((row) => parentPath(row.path) === fullPath).map((row) => this.#toItem(row));
   };
 
-  /** Asks for confirmation, which only names the first path. */
+  /** Asks for confirmation, which only names the first path. The others are its media, or the folder around it. */
   readonly delete = async (path: PathLike, ...others: PathLike[]): Promise<boolean> => {
     const fullPath = normalizePath(path);
-    if (!confirm(texts.confirmDelete(fullPath))) throw userCancelled();
+    const hasMedia = others.some((other) => normalizePath(other) !== parentPath(fullPath));
+    if (!confirm(texts.confirmDelete(fullPath, hasMedia))) throw userCancelled();
     return fullPath === '/' || this.discard(fullPath, ...others);
   };
 

@@ -2,7 +2,8 @@
 const russian = {
   cancelled: 'Отменено',
   chooseDevice: 'Выберите This device.',
-  confirmDelete: (path: string) => `Удалить локальный файл или папку «${path}»?`,
+  confirmDelete: (path: string, hasMedia: boolean) =>
+    `Удалить локальный файл или папку «${path}»${hasMedia ? ' вместе с медиафайлами' : ''}?`,
   exportTooLarge: 'Экспорт ограничен 256 МиБ',
   fileExists: 'Файл уже существует',
   hostFailed: 'Операция не выполнена',
@@ -27,7 +28,8 @@ const russian = {
 const english: typeof russian = {
   cancelled: 'Cancelled',
   chooseDevice: 'Choose "This device (download)".',
-  confirmDelete: (path: string) => `Delete "${path.slice(path.lastIndexOf('/') + 1)}" from this browser?`,
+  confirmDelete: (path: string, hasMedia: boolean) =>
+    `Delete "${path.slice(path.lastIndexOf('/') + 1)}"${hasMedia ? ' and its media' : ''} from this browser?`,
   exportTooLarge: 'Exports can have 256 MiB at most. FLAC and MP3 need less than WAV.',
   fileExists: 'The file already exists',
   hostFailed: 'The operation has failed',
