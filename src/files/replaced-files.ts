@@ -88,7 +88,8 @@ function handleDeletion(app: App, path: string): void {
 export async function markMissingFiles(app: App): Promise<void> {
   for (const document of storedDocuments(app)) {
     const { path } = document.source;
-    if (!path || document.dirty || !ombrixSdk()) continue;
+    // Also checks documents with unsaved changes, since Undo would make them clean again.
+    if (!path || !document.savedState || !ombrixSdk()) continue;
     const isMissing = await statCloudPath(path).then(() => false, isNotFound);
     if (isMissing && document.source.path === path) document.markSaved(null);
   }

@@ -162,6 +162,18 @@ test('a file that the browser has evicted becomes unsaved', async () => {
   expect(document.dirty).toBe(true);
 });
 
+test('a file that was deleted while it had unsaved changes stays unsaved when they are undone', async () => {
+  const { fs } = globalThis.ombrix!;
+  const path = `${folder}/Deleted.wav`;
+  await fs.write(path, 'sound');
+  const document = openDocument({ source: { type: 'ombrix', path } });
+  document.apply('Rename', { ...document.state, meta: { title: 'Other' } });
+  await fs.discard!(path);
+  await markMissingFiles(app);
+  document.history.undo();
+  expect(document.dirty).toBe(true);
+});
+
 test('edits made during a Save stay unsaved', async () => {
   const document = openDocument({ source: { type: 'ombrix', path: `${folder}/Busy.wav` } });
   const { fs } = globalThis.ombrix!;
