@@ -43,6 +43,32 @@ test('deletes a session with its media after one question, but not those of anot
   expect([await listed(), session.dirty]).toEqual([left, false]);
 });
 
+test('keeps media that no session needs while another session shares the folder', async () => {
+  const { app, listed } = await storeVersions();
+  const { fs } = globalThis.ombrix!;
+  await fs.write(`${folder}/Song_Media/Outtake.wav`, 'sound');
+  await fs.write(`${folder}/Song.3.qvsx`, 'damaged');
+  vi.spyOn(window, 'confirm').mockReset().mockReturnValue(true);
+  for (const name of ['Song.3', 'Song.1']) {
+    await deleteStored(app, `${folder}/${name}.qvsx`);
+    expect(await listed()).toContain('Outtake.wav');
+  }
+  await deleteStored(app, `${folder}/Song.2.qvsx`);
+  expect(await listed()).toEqual([]);
+});
+
+test('mentions media in the question only if there are some', async () => {
+  const { app, session } = await storeVersions();
+  session.apply('Delete', { ...session.state, clips: [] });
+  await saveSession(app, session, { name: 'Empty', saveAs: true });
+  const confirm = vi.spyOn(window, 'confirm').mockReset().mockReturnValue(false);
+  for (const name of ['Empty', 'Song.1']) await deleteStored(app, `${folder}/${name}.qvsx`);
+  expect(confirm.mock.calls.flat()).toEqual([
+    'Delete "Empty.qvsx" from this browser?',
+    'Delete "Song.1.qvsx" and its media from this browser?',
+  ]);
+});
+
 test('refuses to delete media that a stored session needs', async () => {
   const { app, listed } = await storeVersions();
   const confirm = vi.spyOn(window, 'confirm').mockReset();

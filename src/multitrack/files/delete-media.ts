@@ -21,8 +21,8 @@ interface StoredSession {
 
 /**
  * Runs the deletion of a stored file or folder. `remove` is given what to delete along with it: the media folder of a
- * session or, if another session uses some of these files, the rest of them. Rejects if another session needs the file
- * itself.
+ * session or, if another session shares it, the files that only this one needs. Rejects if another session needs the
+ * file itself.
  */
 export async function deleteWithMedia(
   path: string,
@@ -33,13 +33,19 @@ export async function deleteWithMedia(
     if (user) throw new UserError(`The session "${user.name}" needs these media. Delete the session first.`);
     return remove([]);
   }
-  const { mediaFolder } = await readSession(path);
+  const session = await readSession(path);
+  const { mediaFolder } = session;
   // Another tab may be saving this session, or one that shares the folder.
   await withFolderLock(mediaFolder, async () => {
     const others = await readOtherSessions(path);
     const files = (await listCloudFolder(mediaFolder)).map((item) => item.path);
-    const unused = files.filter((file) => !others.some((session) => needs(session, file)));
-    await remove(unused.length === files.length ? [mediaFolder] : unused);
+    // Media that no session needs may be a take of any session that shares the folder. The media of a damaged
+    // session are unknown.
+    const isShared = others.some((other) => other.mediaFolder === mediaFolder);
+    const own = isShared ? files.filter((file) => session.media.includes(file)) : files;
+    const unused = own.filter((file) => !others.some((other) => needs(other, file)));
+    const isAll = files.length > 0 && unused.length === files.length;
+    await remove(isAll ? [mediaFolder] : unused);
   });
 }
 
