@@ -11,9 +11,9 @@ export async function freeStorage(): Promise<number | null> {
 /** The share of the remaining quota that automatic backups may use. */
 const backupShare = 0.8;
 
-/** The bytes that automatic backups may still use. Infinity: the browser reports no quota. */
-export async function backupQuota(): Promise<number> {
-  return ((await freeStorage()) ?? Number.POSITIVE_INFINITY) * backupShare;
+/** The bytes that automatic backups may use, including `written` ones. Infinity: the browser reports no quota. */
+export async function backupQuota(written = 0): Promise<number> {
+  return (written + ((await freeStorage()) ?? Number.POSITIVE_INFINITY)) * backupShare;
 }
 
 /** The error for a backup that would exceed `backupQuota`, which is the one that browsers throw for their quota. */

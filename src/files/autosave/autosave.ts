@@ -238,8 +238,8 @@ export class Autosave {
       await this.#take.update();
     } catch (error) {
       // The next update retries a second later.
-      if (isQuotaError(error) && (await this.#app.sessionBackup?.freeQuota())) this.#take?.extendBudget();
-      else this.#warn(adviceWhileRecording, error);
+      const hasFreed = isQuotaError(error) && (await this.#app.sessionBackup?.freeQuota());
+      if (!hasFreed) this.#warn(adviceWhileRecording, error);
     }
   }
 

@@ -28,8 +28,6 @@ export class TakeCopy {
   readonly #recording: Recording;
   readonly #document: AudioDocument;
   readonly #thread = new Thread<TakeProtocol>(() => new TakeWorker());
-  /** The maximum size of the file, in bytes. */
-  #budget = backupQuota();
   /** Frames written so far. */
   #written = 0;
   /** The length of the take at which the next update is due, in frames. */
@@ -54,12 +52,6 @@ export class TakeCopy {
     await this.#writing;
   }
 
-  /** Raises the maximum size after storage was freed. */
-  extendBudget(): void {
-    const written = autosaveBytes(this.#asDocument(this.#written));
-    this.#budget = backupQuota().then((free) => written + free);
-  }
-
   /** Writes the rest, and closes the file. */
   async end(): Promise<void> {
     try {
@@ -77,7 +69,8 @@ export class TakeCopy {
     while (this.#written < take.length) {
       const end = Math.min(take.length, this.#written + maxWriteFrames);
       const file = this.#asDocument(end);
-      if (autosaveBytes(file) > (await this.#budget)) throw quotaExceededError();
+      const written = autosaveBytes(this.#asDocument(this.#written));
+      if (autosaveBytes(file) > (await backupQuota(written))) throw quotaExceededError();
       // The take was recorded into a document with other audio.
       const isPart = this.#recording.document && this.#document.length > take.length;
       const name = isPart ? `Recording in ${file.name}` : file.name;
