@@ -84,7 +84,8 @@ export class PreRoll {
     this.#effects.process(this.#signal, automationFrames, true);
     this.#done += automationFrames;
     if (hadAudio && this.#done >= this.#length) this.#effects.pausePreRoll();
-    if (this.#done < this.#length + preRollPause) return false;
+    // Until then, the effects still output audio of the pre-roll.
+    if (this.#done < this.#length + Math.max(preRollPause, this.#effects.latency)) return false;
     this.#effects.endPreRoll();
     return true;
   }

@@ -113,6 +113,14 @@ describe.each(['clip', 'track', 'bus', 'master'])('with effects of a %s', (place
   });
 });
 
+test('a pre-roll is not audible behind a long latency', () => {
+  const fx = Array.from({ length: 8 }, (_, i) => ({ ...neutral, key: `${i}` }));
+  const output = play(oneClip('track', fx, { length: 150_000 }), 10_000, noise);
+  expect(peakOf(output.subarray(0, 50_000).map((sample, i) => sample - noise[10_000 + i]))).toBeLessThan(
+    1e-4,
+  );
+});
+
 describe('a pre-roll does not change clips that begin before it is over', () => {
   const later = makeClip({ id: 'later', start: 150_000 });
   const latency = 2048;
