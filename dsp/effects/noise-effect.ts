@@ -62,7 +62,8 @@ export abstract class NoiseEffect extends SpectralEffect {
     const floor = this.floors[frames.firstState + channel];
     const seconds = <f32>frames.hop / this.rate;
     const overlap = <f32>frames.synthesisLength / <f32>frames.hop;
-    if (!frames.isPartial) floor.update(this.powers, this.levels, frames.bins, seconds, overlap, quantile);
+    if (!frames.isPartial(channel))
+      floor.update(this.powers, this.levels, frames.bins, seconds, overlap, quantile);
     floor.write(this.noise, frames.bins, quantile, offset);
   }
 

@@ -209,6 +209,16 @@ describe('a noise floor', () => {
     }
   });
 
+  it('persists in digital silence between cuts', () => {
+    const hiss = noise(6 * second, -35).fill(0, 3 * second + 100, 4 * second + 333);
+    const after = [4 * second + 333, 4.1 * second] as const;
+    for (const effect of [denoise, hissReduction, adaptiveNoiseReduction]) {
+      const [output] = applyEffect(effect, {}, [hiss]);
+      const later = level(output.subarray(5 * second));
+      expect(level(output.subarray(...after)) - later, effect.name).toBeLessThan(1);
+    }
+  });
+
   it('returns after a fade with its noise, and not with drums of the same spectrum', () => {
     const fade = (i: number) => Math.min(1, Math.abs(i / second - 4) / 0.3);
     const hiss = noise(6 * second, -35).map((sample, i) => sample * fade(i));

@@ -1,5 +1,5 @@
 import { RealFft } from './fft';
-import { clearFloats, copyFloats, floatAt, pointerTo, setFloat } from './floats';
+import { clearFloats, copyFloats, floatAt, peakOf, pointerTo, setFloat } from './floats';
 import { allocateFloats } from './memory';
 import { hannWindow, writeWindow } from './window';
 
@@ -19,6 +19,9 @@ export interface SpectralProcessor {
 
 /** The limit for samples. The powers of louder ones would overflow, and running averages of them never recover. */
 const maxSample = f32x4.splat(1e6);
+
+/** The length of digital silence that is no part of a sound, in samples. Shorter: quiet 16-bit recordings have it, too. */
+const minSilence = 64;
 
 /** The padding of a frame's rows, for loops that handle four bins at a time. */
 const paddingBins = 4;
@@ -159,9 +162,11 @@ export class OverlapAdd {
     }
   }
 
-  /** Whether the frame begins before the first sample of the sound. */
-  get isPartial(): bool {
-    return this.emptyHops > 0;
+  /** Whether the sound of a channel starts or ends within the frame: next to digital silence, as at a cut. */
+  isPartial(channel: i32): bool {
+    const input = this.input(channel);
+    const end = pointerTo(input, this.analysisLength - minSilence);
+    return this.emptyHops > 0 || peakOf(input, minSilence) == 0 || peakOf(end, minSilence) == 0;
   }
 
   re(channel: i32): usize {
