@@ -1,3 +1,4 @@
+import type { FrameSpan } from '../../core/frame-spans';
 import { memoize } from '../../core/memoize';
 import { clamp } from '../../core/numbers';
 import type { ChainEntry } from './chain';
@@ -77,12 +78,24 @@ export function nextClipFrame({ clips }: ClipGroup, from: number): number {
   return clip.start;
 }
 
-/** The silence at the end of a pre-roll, in frames. Longer than the latency of all effects that need a pre-roll. */
+/** The audible spans of a group's clips between two frames. They may exceed this range. */
+export function audibleSpans({ clips, audibleStart }: ClipGroup, from: number, to: number): FrameSpan[] {
+  const clip = new ClipReader(clips);
+  const spans: FrameSpan[] = [];
+  for (let row = clip.rowFrom(to) - 1; row >= 0; row--) {
+    clip.moveTo(row);
+    if (clip.latestEnd <= from) break;
+    if (clip.end > from) spans.push([Math.max(clip.start, audibleStart), clip.end]);
+  }
+  return spans;
+}
+
+/** The minimum silence at the end of a pre-roll, in frames. Longer than the latency of most chains. */
 export const preRollPause = 12_032;
 
 /** The distance from the beginning of a pre-roll to that of its clips, in frames. `length` is that of its audio. */
-export function preRollDistance(length: number): number {
-  return length > 0 ? length + preRollPause + automationFrames : 0;
+export function preRollDistance(length: number, pause = preRollPause): number {
+  return length > 0 ? length + pause + automationFrames : 0;
 }
 
 /** Returns the number of frames by which pre-rolls read the audio of each track ahead of playback. */
@@ -92,8 +105,9 @@ export function preRollLookahead({ tracks, master }: PackedGraph): (track: Packe
   // Pre-rolls end before those of cut clips, and read the audio behind them.
   const clipPreRoll = Math.max(0, ...tracks.map(clipPreRollOf));
   return (track) => {
-    const distance = preRollDistance(Math.max(shared, preRollOfTrack(track)));
-    return distance > 0 ? distance + clipPreRoll : 0;
+    const length = Math.max(shared, preRollOfTrack(track));
+    // Pre-rolls skip gaps, and may be processed all at once.
+    return length > 0 ? preRollDistance(length) + length + clipPreRoll : 0;
   };
 }
 

@@ -1,6 +1,8 @@
+import { type FrameSpan, gapsBetween } from '../../core/frame-spans';
 import type { ChainEntry } from './chain';
 import { automationFrames } from './fader';
 import {
+  audibleSpans,
   type ClipGroup,
   effectsOf,
   nextClipFrame,
@@ -45,9 +47,13 @@ export class PreRoll {
   readonly #signal: readonly Float64Array[];
   /** The length without the pause. */
   readonly #length: number;
-  /** The audio, in frames of the timeline. If it is shorter than the pre-roll, it is repeated. */
-  readonly #audioStart: number;
-  readonly #audioLength: number;
+  /** The length of the pause, in which the effects still output audio of the pre-roll. */
+  readonly #pause: number;
+  /**
+   * The frames of the timeline from which pieces of audio are read, without the gaps between clips: estimates would
+   * follow these down to silence. If there are too few, they are repeated.
+   */
+  readonly #pieces: number[] = [];
   /** The number of frames that were processed. */
   #done = 0;
 
@@ -57,17 +63,23 @@ export class PreRoll {
     const groups = input.tracks.flatMap(({ clips }) => clips);
     const audibleStart = (group: ClipGroup) => Math.max(nextClipFrame(group, from), group.audibleStart);
     const audioStart = Math.min(...groups.map(audibleStart));
-    const isNeeded = (group: ClipGroup) => audibleStart(group) < audioStart + length;
+    const window: FrameSpan = [audioStart, audioStart + length];
+    const isNeeded = (group: ClipGroup) => audibleStart(group) < window[1];
     const tracks = input.tracks.map((track) => ({ ...track, clips: track.clips.filter(isNeeded) }));
-    const clipsEnd = Math.max(...groups.map(({ end }) => end));
-    this.start = Math.min(...groups.map((group) => nextClipFrame(group, from))) - preRollDistance(length);
+    const gaps = gapsBetween(
+      groups.flatMap((group) => audibleSpans(group, ...window)),
+      window,
+    );
+    for (const [start, end] of gapsBetween(gaps, window))
+      for (let frame = start; frame < end; frame += automationFrames) this.#pieces.push(frame);
+    this.#pause = Math.max(preRollPause, effects.latency);
+    const clipsStart = Math.min(...groups.map((group) => nextClipFrame(group, from)));
+    this.start = clipsStart - preRollDistance(length, this.#pause);
     this.#effects = effects;
     this.#input = { ...input, tracks };
     this.#makeMixer = makeMixer;
     this.#signal = scratchBuffers.get(input.surround ? 6 : 2)!;
     this.#length = length;
-    this.#audioStart = audioStart;
-    this.#audioLength = Math.min(length, Math.ceil(clipsEnd) - audioStart);
     // Effects take too long to start during playback.
     if (effectsOf(this.#input).length > 0) this.#startMixer();
     effects.beginPreRoll();
@@ -79,13 +91,12 @@ export class PreRoll {
     // After a jump or an edit, the clips may have begun already.
     if (!this.#effects.isInPreRoll) return true;
     const hadAudio = this.#done < this.#length;
-    if (hadAudio) this.#readInput(this.#audioStart + (this.#done % this.#audioLength));
+    if (hadAudio) this.#readInput(this.#pieces[(this.#done / automationFrames) % this.#pieces.length]);
     else for (const channel of this.#signal) channel.fill(0);
     this.#effects.process(this.#signal, automationFrames, true);
     this.#done += automationFrames;
     if (hadAudio && this.#done >= this.#length) this.#effects.pausePreRoll();
-    // Until then, the effects still output audio of the pre-roll.
-    if (this.#done < this.#length + Math.max(preRollPause, this.#effects.latency)) return false;
+    if (this.#done < this.#length + this.#pause) return false;
     this.#effects.endPreRoll();
     return true;
   }

@@ -59,10 +59,13 @@ async function render(graph: MixGraph, samples: Float32Array, end = 48_000): Pro
   const page = {
     signal: new AbortController().signal,
     tell: () => {},
-    ask: async (part: { type: string; chunks?: { index: number }[] }) =>
-      part.chunks?.map(({ index }) => [
+    async ask({ chunks }: { type: string; chunks?: { index: number }[] }) {
+      // The job continues until it needs the answer.
+      await new Promise((resolve) => setTimeout(resolve));
+      return chunks?.map(({ index }) => [
         samples.slice(index * sourceChunkFrames, (index + 1) * sourceChunkFrames),
-      ]),
+      ]);
+    },
   };
   const request = { graph: packGraph(graph), start: 0, end, inBlocks: false, module: builtModule };
   const [left] = await new RenderJob(request, page).run();
@@ -91,10 +94,26 @@ describe.each(['clip', 'track', 'bus', 'master'])('with effects of a %s', (place
     expect(peakOf(output)).toBeLessThan(0.04);
   });
 
+  test('there is no loud noise in a short clip before a gap', () => {
+    const graph = oneClip(place, [denoise], { length: 24_000 });
+    const [track, ...others] = graph.tracks;
+    const clips = [...track.clips, makeClip({ id: 'later', start: 150_000 })];
+    const output = play({ ...graph, tracks: [{ ...track, clips }, ...others] }, 0, noise);
+    expect(peakOf(output.subarray(0, 24_000))).toBeLessThan(0.04);
+  });
+
   test('there is no loud noise at the beginning of a mixdown', async () => {
     const output = await render(oneClip(place, [highPass, denoise], { length: 200_000 }), noise);
     expect(peakOf(output)).toBeGreaterThan(0.0001);
     expect(peakOf(output)).toBeLessThan(0.04);
+  });
+
+  test('there is no loud noise in a mixdown of short clips with gaps', async () => {
+    const graph = oneClip(place, [denoise], { start: 200_000, length: 8000 });
+    const [track, ...others] = graph.tracks;
+    const later = makeClip({ id: 'later', start: 260_000, offset: 196_500, length: 90_000 });
+    const tracks = [{ ...track, clips: [...track.clips, later] }, ...others];
+    expect(peakOf(await render({ ...graph, tracks }, noise, 208_000))).toBeLessThan(0.04);
   });
 
   test('a pre-roll does not change other effects', async () => {
