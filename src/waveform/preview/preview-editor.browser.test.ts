@@ -25,9 +25,9 @@ test('the preview opens automatically for an effect that changes the length, and
 
   openEffect('deleteSilence');
   await expect.element(status).toHaveTextContent(/^Length -0:01.7/);
-  const picture = strip.element().querySelector('canvas')!.getBoundingClientRect();
   const lanes = view.surface.getBoundingClientRect();
-  expect([picture.left, picture.width]).toEqual([lanes.left, lanes.width]);
+  const picture = () => strip.element().querySelector('canvas')?.getBoundingClientRect();
+  await expect.poll(picture).toMatchObject({ left: lanes.left, width: lanes.width });
   doc.setSelection(0, rate / 2);
   await expect.element(status).toHaveTextContent(/^$/);
   doc.setView(2 * rate, 3 * rate);
