@@ -69,6 +69,31 @@ test('the curves select which of the detected clicks are repaired', async () => 
   expect(caption()).toBe('The file changed since the scan. Scan again before repairing.');
 });
 
+test('a click that looks like an onset is repaired when it is ticked again', async () => {
+  const app = createEditorApp();
+  let noise = 1;
+  const file = openAudio(app, [
+    createChannel(rate, (i) => {
+      noise = (noise * 16807) % 2147483647;
+      const at = i - 20_000;
+      const knock = at >= 0 && at < 60 ? 0.4 * Math.exp(-at / 12) * Math.sin(0.9 * at) : 0;
+      return 0.2 * Math.sin(i / 15) + 0.1 * Math.sin(i / 41) + noise / 2147483647 / 500 + knock;
+    }),
+  ]);
+  dialog = openClickPopDialog(app, file);
+  await expect.poll(() => dialog!.state.list.length).toBe(1);
+  await dialog.repair();
+  const left = '1 click left as it was. Possible onsets are repaired if you tick them again.';
+  expect(caption()).toBe(left);
+  // A change of the curves ticks it again, too.
+  dialog.set({ detectMin: dialog.state.scan!.values.detectMin + 1 });
+  await dialog.repair();
+  expect(caption()).toBe(left);
+  await userEvent.click(tick(1));
+  await dialog.repair();
+  expect(caption()).toBe('Repaired 1 click.');
+});
+
 test('a corner is moved by keys and by the pointer, for both curves at once', async () => {
   const { dialog } = open({ autoScan: false });
   const handle = (name: string) => page.getByRole('slider', { name, exact: true });

@@ -16,7 +16,7 @@ import {
 } from '../../../effects/clicks';
 import { eliminatorSearch } from '../../../effects/declick/click-search';
 import type { ParamId } from '../../../effects/params';
-import { describeRepair, repairFoundClicks } from '../found-clicks';
+import { describeRepair, rebuildClicks, repairFoundClicks } from '../found-clicks';
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
@@ -65,6 +65,8 @@ export class ClickRemoval {
   /** The clicks above the Detect curve, and the ids of those to repair. */
   list: readonly DiagnosticProblem[] = [];
   chosen: ReadonlySet<string> = new Set();
+  /** Clicks that earlier repairs have left, because they look like onsets. Ticked again, they are rebuilt. */
+  #left: ReadonlySet<string> = new Set();
 
   constructor(app: App, document: AudioDocument, onChange: () => void, runner?: DiagnosticsRunner) {
     const def = clickPopEliminator;
@@ -163,8 +165,13 @@ export class ClickRemoval {
     this.scan = { ...scan, state: document.state, clicks: scan.clicks.filter(isRemaining) };
     this.list = list.filter(isRemaining);
     this.chosen = new Set();
+    const left = clicks.filter(isRemaining);
+    // A second attempt only fails without sound around a click.
+    const canRetry = left.some(({ id }) => !this.#left.has(id));
+    this.#left = new Set([...this.#left, ...left.map(({ id }) => id)]);
     const unticked = list.length - clicks.length;
-    const outcome = describeRepair(removed.size, clicks.length - removed.size);
+    const hint = canRetry ? ' Possible onsets are repaired if you tick them again.' : '';
+    const outcome = describeRepair(removed.size, left.length) + hint;
     const text =
       (unticked > 0 ? `${outcome} ${unticked} left unticked.` : outcome) + this.#spectralSelectionNote();
     job.setCaption(text);
@@ -240,10 +247,12 @@ export class ClickRemoval {
     }));
     const parameters = { effect: 'clickPop', values, search: eliminatorSearch(values), range } as const;
     const repaired = await repairFoundClicks(part, chosen, parameters, job);
-    const removed = new Set([...repaired.removed].map(({ id }) => id));
+    const insisted = chosen.filter((click) => this.#left.has(click.id) && !repaired.removed.has(click));
+    const rebuilt = await rebuildClicks(repaired.state, insisted, job);
+    const removed = new Set([...repaired.removed, ...rebuilt.removed].map(({ id }) => id));
     if (removed.size === 0) return { state, label: '', removed };
     const repairedChannels = state.channels.map(
-      (channel, c) => repaired.state.channels[channels.indexOf(c)] ?? channel,
+      (channel, c) => rebuilt.state.channels[channels.indexOf(c)] ?? channel,
     );
     return {
       state: { ...state, channels: repairedChannels },
@@ -307,6 +316,8 @@ export class ClickRemoval {
       return classification > 0;
     });
     this.chosen = chosen;
+    // These clicks are ticked by the curves, and not by the user.
+    this.#left = new Set();
   }
 
   /** The number of clicks, or the reason why another scan is needed. */
