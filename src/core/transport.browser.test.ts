@@ -177,15 +177,19 @@ describe('places the cursor', () => {
   });
 });
 
-test('scrubs in snippets, at most one every 45 ms, and stops by itself', async () => {
+test.each([
+  ['at most one every 45 ms', 0, 1044],
+  ['which last until after the latency of effects', 2400, 1094],
+])('scrubs in snippets, %s, and stops by itself', async (_, latency, tooSoon) => {
   app.prefs.set('scrubAudio', true);
+  vi.spyOn(app.engine, 'mixLatencyFrames', 'get').mockReturnValue(latency);
   const play = vi.spyOn(app.engine, 'play');
   const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
   const first = app.transport.scrub(1000);
-  clock.mockReturnValue(1044);
+  clock.mockReturnValue(tooSoon);
   await Promise.all([first, app.transport.scrub(1200)]);
   clock.mockRestore();
-  expect(play.mock.calls).toEqual([[{ from: 1000, to: 1000 + 3360, loop: null }]]);
+  expect(play.mock.calls).toEqual([[{ from: 1000, to: 1000 + 3360, withPreRoll: false }]]);
   await expect.poll(() => app.transport.scrubbing).toBe(false);
   expect([app.engine.playing, file.cursor]).toEqual([false, 0]);
 });

@@ -139,7 +139,9 @@ export class Transport {
     const { active, engine, prefs } = this.#app;
     if (!prefs.get('scrubAudio') || !active || (engine.playing && !this.scrubbing)) return;
     const now = performance.now();
-    if (now - this.#lastScrub < scrubThrottleMs) return;
+    // A snippet begins with the latency of the effects, in which it is silent.
+    const latencyMs = (1000 * engine.mixLatencyFrames) / engine.rate;
+    if (now - this.#lastScrub < scrubThrottleMs + latencyMs) return;
     this.#lastScrub = now;
     this.scrubbing = true;
     this.plan = null;
@@ -147,11 +149,11 @@ export class Transport {
     this.#scrubTimer = setTimeout(() => {
       this.endScrub();
       if (engine.playing) engine.stop();
-    }, scrubStopMs);
+    }, scrubStopMs + latencyMs);
     this.graphSync.flush();
     const from = Math.round(frame);
     const to = from + Math.round(active.sampleRate * scrubSnippetSeconds);
-    await engine.play({ from: Math.max(0, from), to, loop: null }).catch(() => undefined);
+    await engine.play({ from: Math.max(0, from), to, withPreRoll: false }).catch(() => undefined);
   }
 
   endScrub(): void {

@@ -26,6 +26,8 @@ export interface PlayRange {
   loop?: FrameRange | null;
   /** A range that playback jumps over. */
   skip?: FrameRange | null;
+  /** Whether effects that estimate the noise get a pre-roll, which takes a moment. */
+  withPreRoll?: boolean;
 }
 
 export interface InputRequest extends DeviceRequest {
@@ -207,7 +209,13 @@ export class AudioEngine extends Emitter<EngineEvents> {
    * Starts playback, or restarts it from another position. A `stop` or `play` that follows before the output is open
    * replaces it.
    */
-  async play({ from = 0, to = null, loop = null, skip = null }: PlayRange = {}): Promise<void> {
+  async play({
+    from = 0,
+    to = null,
+    loop = null,
+    skip = null,
+    withPreRoll = true,
+  }: PlayRange = {}): Promise<void> {
     const path = { to: to && Math.round(to), loop: roundRange(loop), skip: roundRange(skip) };
     const firstFrame = frameOnPath(path, Math.max(0, Math.round(from)));
     const rate = this.#graphRate;
@@ -231,7 +239,7 @@ export class AudioEngine extends Emitter<EngineEvents> {
     // A seek may have moved the playhead meanwhile.
     const { frame } = this.lastPos;
     const run = this.#playhead.reset({ frame, time: this.#output.now });
-    this.#start(frame, { type: 'play', run, from: frame, ...this.#playhead.path });
+    this.#start(frame, { type: 'play', run, from: frame, withPreRoll, ...this.#playhead.path });
     void this.#reportMissingOutput();
   }
 
@@ -252,13 +260,18 @@ export class AudioEngine extends Emitter<EngineEvents> {
     return frame;
   }
 
-  /** `withPreRoll`: whether effects that estimate the noise get a pre-roll, which takes a moment. */
   seek(frame: number, withPreRoll = true): void {
     const target = Math.max(0, Math.round(frame));
     const from = this.position;
     const run = this.#playhead.reset({ frame: target, time: this.#output.now });
     this.#start(target, { type: 'seek', run, frame: target, plays: this.playing, withPreRoll });
     if (this.playing) this.emit('jump', from, target);
+  }
+
+  /** Restarts playback at the playhead if effects need a pre-roll, which an earlier `seek` has skipped. */
+  addPreRoll(): void {
+    const effects = effectsOf(packGraph(this.#streamer.graph));
+    if (this.playing && effects.some(({ enabled, preRoll }) => enabled && preRoll)) this.seek(this.position);
   }
 
   setLoop(loop: FrameRange | null): void {

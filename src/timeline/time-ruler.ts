@@ -1,7 +1,7 @@
 import { type Marker, markerEnd } from '../core/documents/markers';
 import { readCssVar } from '../core/ui/colors';
 import { CrispCanvas, canvasLabelFont, placeMark } from '../core/ui/crisp-canvas';
-import { type Drag, onDrag } from '../core/ui/drag';
+import { type Drag, dragThreshold, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import { markerColor } from './marker-color';
 import type { RulerHost } from './ruler-host';
@@ -172,13 +172,27 @@ export class TimeRuler {
 
   #dragPlayhead(event: PointerEvent): Drag {
     const host = this.#host;
-    const move = ({ offsetX }: PointerEvent) => {
+    const moveTo = ({ offsetX }: PointerEvent, withPreRoll: boolean) => {
       const frame = host.snap(this.frameAt(offsetX), { moves: 'playhead' });
-      host.seek(frame);
+      host.seek(frame, withPreRoll);
       host.app.transport.scrub(frame);
     };
-    move(event);
-    return { move };
+    const pressX = event.offsetX;
+    let isClick = true;
+    moveTo(event, true);
+    return {
+      move(next) {
+        isClick &&= Math.abs(next.offsetX - pressX) < dragThreshold(event);
+        // The next move often comes before a pre-roll would be over.
+        if (!isClick) moveTo(next, false);
+      },
+      end() {
+        const { engine, transport } = host.app;
+        const isPlaying = transport.plays(host.doc) && !transport.scrubbing && !transport.recordedSession;
+        // Now there is time for one.
+        if (!isClick && isPlaying) engine.addPreRoll();
+      },
+    };
   }
 
   #dragMarker({ id, start }: Marker, event: PointerEvent): Drag {

@@ -120,11 +120,11 @@ export abstract class TimelineEditor<Doc extends AnyTimelineDocument, Part exten
     return edit;
   }
 
-  seek(frame: number): void {
+  seek(frame: number, withPreRoll = true): void {
     const { app, doc } = this;
     const target = Math.min(doc.extent, Math.max(0, Math.round(frame)));
     if (this.#playing) {
-      app.engine.seek(target);
+      app.engine.seek(target, withPreRoll);
       app.transport.playStart = target;
     }
     doc.setCursor(target);

@@ -45,8 +45,11 @@ export interface TimelineView {
   pointIn(event: MouseEvent): { x: number; y: number };
   /** Describes an edit for screen readers: by its label, unless the lanes can be more specific. */
   describeEdit(edit: string): string;
-  /** Moves the playhead to a frame, also during playback. */
-  seek(frame: number): void;
+  /**
+   * Moves the playhead to a frame, also during playback. `withPreRoll`: whether effects get a pre-roll, which takes a
+   * moment. Default: true.
+   */
+  seek(frame: number, withPreRoll?: boolean): void;
   /** Returns the nearest snap target if it is near enough, else the frame. */
   snap(frame: number, options?: SnapExclusions): number;
   /** Extends the selection to a frame, from the far edge of the selection or from the cursor. */

@@ -12,7 +12,7 @@ export type MixerCommand =
   | ({ type: 'chunk' } & SourceChunk)
   /** Without an index: all of the source. */
   | { type: 'drop'; key: string; index?: number }
-  | ({ type: 'play'; run?: number; from: number } & PlayPath)
+  | ({ type: 'play'; run?: number; from: number; withPreRoll?: boolean } & PlayPath)
   | { type: 'stop'; run?: number }
   /** With `plays`, playback continues even if it has reached its end in the meantime. */
   | { type: 'seek'; run?: number; frame: number; plays?: boolean; withPreRoll?: boolean }

@@ -82,7 +82,7 @@ export class Player {
         this.#setPath(command);
         this.#missing.clear();
         this.#reporter.clear(this.#mix);
-        this.#moveTo(command.from, command.run);
+        this.#moveTo(command.from, command.run, command.withPreRoll);
         this.#playing = true;
         break;
       case 'seek':

@@ -226,8 +226,8 @@ export class MultitrackView extends TimelineEditor<SessionDocument, LanePart> {
   }
 
   /** Disabled during a recording, whose take would no longer align with the other clips. */
-  override seek(frame: number): void {
-    if (!this.app.multitrack?.growingTake(this.doc)) super.seek(frame);
+  override seek(frame: number, withPreRoll = true): void {
+    if (!this.app.multitrack?.growingTake(this.doc)) super.seek(frame, withPreRoll);
   }
 
   snap(frame: number, options: SnapOptions = {}): number {

@@ -169,7 +169,18 @@ test('dragging a marker is one undo step, and stops at the end of the file', asy
     'Move Marker',
     'Move Marker',
   ]);
-  await drag(ruler, [500, 5]);
+  // A click often moves the mouse a little.
+  await drag(ruler, [500, 5], [502, 5]);
+  expect(doc.cursor).toBe(50_000);
+});
+
+test('playback returns to where the playhead was dropped, however long it was held there', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  await app.play();
+  const release = await press(view.el.querySelector('.time-ruler')!, [200, 5], [500, 5]);
+  await expect.poll(() => app.playhead).toBeGreaterThan(55_000);
+  await release();
+  app.stop();
   expect(doc.cursor).toBe(50_000);
 });
 
