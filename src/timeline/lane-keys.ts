@@ -1,5 +1,5 @@
 import type { TimelineView } from './timeline-view';
-import { centreView, isInView } from './zoom';
+import { centerView, isInView } from './zoom';
 
 const stepPixels = 10;
 
@@ -13,7 +13,7 @@ export function handleLaneKey(view: TimelineView, event: KeyboardEvent): boolean
   else if (direction) view.seek(view.playhead + direction * (event.altKey ? 1 : step));
   else if (event.key === 'Escape') doc.setSelection(doc.cursor, doc.cursor);
   else return false;
-  if (direction && !isInView(doc, doc.cursor)) centreView(doc, doc.cursor);
+  if (direction && !isInView(doc, doc.cursor)) centerView(doc, doc.cursor);
   event.preventDefault();
   event.stopPropagation();
   return true;

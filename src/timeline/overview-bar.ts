@@ -5,7 +5,7 @@ import { type Drag, onDrag } from '../core/ui/drag';
 import { buildElement } from '../core/ui/element';
 import './overview-bar.css';
 import type { RulerHost } from './ruler-host';
-import { centreView } from './zoom';
+import { centerView } from './zoom';
 
 const grabDistance = 6;
 const minWindowWidth = 6;
@@ -128,7 +128,7 @@ export class OverviewBar {
     const grip = this.#gripAt(pressX);
     const { doc } = this.#host;
     const frames = this.#frames;
-    if (!grip) centreView(doc, this.#frameAt(pressX));
+    if (!grip) centerView(doc, this.#frameAt(pressX));
     const { start, end } = doc.view;
     return {
       move: ({ offsetX }) => {

@@ -1,6 +1,6 @@
 import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
-import { centreView, isInView } from './zoom';
+import { centerView, isInView } from './zoom';
 
 /** Moves the playhead to a frame, also during playback. */
 export function seekTo(app: App, frame: number): void {
@@ -16,7 +16,7 @@ export function jumpPlayheadTo(app: App, frame: number): void {
   const last = frame > app.playhead ? Math.max(document.length, app.playhead) : document.length;
   const target = Math.round(Math.min(last, Math.max(0, frame)));
   seekTo(app, target);
-  if (!isInView(document, target)) centreView(document, target);
+  if (!isInView(document, target)) centerView(document, target);
 }
 
 /** Keeps the playhead visible. Editor views call this in every frame during playback. */

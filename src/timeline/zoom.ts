@@ -40,7 +40,7 @@ export function isInView({ view }: AppDocument, frame: number): boolean {
 }
 
 /** Centres the view on a frame. Default: without a change of its length. */
-export function centreView(
+export function centerView(
   document: AppDocument,
   frame: number,
   span = document.view.end - document.view.start,

@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../../audio/audio-document';
 import type { FrameSpan } from '../../core/frame-spans';
-import { centreView } from '../../timeline/zoom';
+import { centerView } from '../../timeline/zoom';
 import type { DiagnosticProblem } from './problems';
 
 /** Selects problems in the editor to show them, in place of what the user has selected. */
@@ -50,7 +50,7 @@ export function zoomToProblem(
 ): void {
   const [factor, seconds] = kind === 'click' || kind === 'clip' ? [40, 0.05] : [1.5, 0.5];
   const span = Math.max((end - start) * factor, seconds * document.sampleRate);
-  centreView(document, (start + end) / 2 + (0.5 - viewFraction) * span, span);
+  centerView(document, (start + end) / 2 + (0.5 - viewFraction) * span, span);
 }
 
 /** Whether a problem is completely in the view, and wide enough to be seen. */
@@ -62,7 +62,7 @@ export function isProblemVisible({ view }: AudioDocument, { start, end }: Diagno
 const minFreeWidth = 60;
 
 /** The centre of the widest part of the editor that a dialog leaves free, from 0 to 1. */
-export function freeCentreBeside(dialog: Element | null, editor: Element | undefined): number {
+export function freeCenterBeside(dialog: Element | null, editor: Element | undefined): number {
   const box = dialog?.getBoundingClientRect();
   const editorBox = editor?.getBoundingClientRect();
   if (!box || !editorBox || box.left > editorBox.right || box.right < editorBox.left) return 0.5;

@@ -1,6 +1,6 @@
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
-import { centreView, isInView } from '../zoom';
+import { centerView, isInView } from '../zoom';
 
 /** The width of the active document's view in pixels. */
 export function viewWidth({ currentView }: App): number {
@@ -23,5 +23,5 @@ export function clampToDocument({ extent, length }: AppDocument, frame: number):
 }
 
 export function reveal(document: AppDocument, frame: number): void {
-  if (!isInView(document, frame)) centreView(document, frame);
+  if (!isInView(document, frame)) centerView(document, frame);
 }

@@ -1,7 +1,7 @@
 import type { App } from '../../core/app';
 import { type Command, hasDocument } from '../../core/command';
 import { switchCommand } from '../../core/setting-switch';
-import { centreView, zoomAroundPlayhead, zoomStepFactor, zoomToRange } from '../zoom';
+import { centerView, zoomAroundPlayhead, zoomStepFactor, zoomToRange } from '../zoom';
 import { type Edge, edgeFrame } from './in-out-points';
 import { viewSpan, viewWidth } from './steps';
 
@@ -62,7 +62,7 @@ export const viewCommands: Command[] = [
     id: 'view.scrollToPlayhead',
     label: 'Scroll to Playhead',
     enabled: hasDocument,
-    run: (app) => centreView(app.active!, app.playhead),
+    run: (app) => centerView(app.active!, app.playhead),
   },
   {
     id: 'view.scrollToSelection',
@@ -70,7 +70,7 @@ export const viewCommands: Command[] = [
     enabled: ({ active }) => active?.hasSelection,
     run({ active }) {
       const { start, end } = active!.selection;
-      centreView(active!, (start + end) / 2);
+      centerView(active!, (start + end) / 2);
     },
   },
   {
@@ -86,7 +86,7 @@ function zoomAtEdgeCommand(id: string, label: string, edge: Edge): Command {
     id,
     label,
     enabled: ({ active }) => active?.hasSelection,
-    run: ({ active }) => centreView(active!, active!.selection[edge], viewSpan(active!) / 4),
+    run: ({ active }) => centerView(active!, active!.selection[edge], viewSpan(active!) / 4),
   };
 }
 
@@ -96,7 +96,7 @@ function zoomWayInCommand(id: string, label: string, edge: Edge): Command {
     id,
     label,
     enabled: hasDocument,
-    run: (app) => centreView(app.active!, edgeFrame(app, edge), Math.max(16, Math.round(viewWidth(app) / 4))),
+    run: (app) => centerView(app.active!, edgeFrame(app, edge), Math.max(16, Math.round(viewWidth(app) / 4))),
   };
 }
 
@@ -107,7 +107,7 @@ function zoomPresetCommands(number: number): Command[] {
       id: `view.zoomPreset${number}`,
       label: `Zoom to Preset ${number}`,
       enabled: (app) => app.active && seconds(app) > 0,
-      run: (app) => centreView(app.active!, app.playhead, seconds(app) * app.active!.sampleRate),
+      run: (app) => centerView(app.active!, app.playhead, seconds(app) * app.active!.sampleRate),
     },
     {
       id: `view.saveZoom${number}`,

@@ -20,7 +20,7 @@ import { describeRepair, rebuildClicks, repairFoundClicks } from '../found-click
 import { InlineJob } from '../inline-job';
 import type { DiagnosticProblem } from '../problems';
 import { fillGaps } from '../repair';
-import { freeCentreBeside, ProblemSelection, zoomToProblem } from '../reveal';
+import { freeCenterBeside, ProblemSelection, zoomToProblem } from '../reveal';
 import type { DiagnosticsJob, DiagnosticsRunner } from '../runner';
 import { type DiagnosticScanResult, scanDiagnostic } from '../scan';
 
@@ -105,7 +105,7 @@ export class ClickRemoval {
 
   /** Shows a click in the editor. */
   goTo(click: DiagnosticProblem): void {
-    const place = freeCentreBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
+    const place = freeCenterBeside(this.job.el.closest('.dialog'), this.app.currentView?.surface);
     zoomToProblem(this.document, click, place);
     this.#selection.show(this.document, click);
   }
