@@ -473,6 +473,23 @@ test('Save offers a download if the storage rejects the file', async () => {
   write.mockRestore();
 });
 
+test('a download instead of a file that exceeds the quota leaves the document unsaved', async () => {
+  const source = { type: 'ombrix' as const, path: `${folder}/Full.wav` };
+  const document = openDocument({ name: 'Full.wav', source });
+  fill(document, 0.5);
+  const { fs } = globalThis.ombrix!;
+  const write = vi.spyOn(fs, 'write').mockRejectedValue(new DOMException('', 'QuotaExceededError'));
+  app.commands.register([{ id: 'file.save', label: 'Save', run: () => saveDocument(app, document) }]);
+  const closing = app.closeDocument(document);
+  const downloading = nextDownload();
+  await press('Save changes?', 'Save');
+  await press('Download Instead?', 'Download');
+  expect([await closing, (await downloading).name]).toEqual([false, 'Full.wav']);
+  expect([document.dirty, document.source]).toEqual([true, source]);
+  write.mockRestore();
+  expect([await saveDocument(app, document), document.dirty]).toEqual([true, false]);
+});
+
 test('offers only downloads without a storage', async () => {
   const { ombrix } = globalThis;
   globalThis.ombrix = undefined;

@@ -11,6 +11,7 @@ import { displayPath, isInHostFolder, keepsFilesInBrowser } from '../core/storag
 import { confirmDialog } from '../core/ui/dialog';
 import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
+import { confirmDownload } from './confirm-download';
 import { downloadBlob } from './download';
 import { documentExportOptions, rememberFileOptions } from './export/document-options';
 import { encodeAudio } from './export/encode-audio';
@@ -92,6 +93,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const delivery = await deliver(app, title, path, name, data, () => confirmNewest(document));
   if (!delivery) return false;
   const { stored } = delivery;
+  if (!stored && !confirmDownload(app, name)) return false;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   const clipping = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
@@ -128,6 +130,7 @@ export async function saveDocumentAs(
   const delivery = await deliver(app, title, targetPath, fileName, data, target.confirm);
   if (!delivery) return false;
   const { stored } = delivery;
+  if (mode === 'saveAs' && !stored && !confirmDownload(app, fileName)) return false;
   const path = stored && targetPath;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {

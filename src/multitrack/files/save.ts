@@ -2,6 +2,7 @@ import type { App } from '../../core/app';
 import { isCancellation } from '../../core/command';
 import { queueSave } from '../../core/documents/save-queue';
 import { promptText } from '../../core/ui/dialog';
+import { confirmDownload } from '../../files/confirm-download';
 import { downloadBlob } from '../../files/download';
 import { runFileTask } from '../../files/file-task';
 import { requestPersistentStorage } from '../../files/persistent-storage';
@@ -211,6 +212,7 @@ async function download(
   if (!archive) return false;
   await downloadBlob(archive, fileName);
   if (!copy) {
+    if (!confirmDownload(app, fileName)) return false;
     for (const source of sources) {
       const { id, channels } = source;
       if (channels.length > 0 && !isStored(source)) session.pool.markDownloaded(id, channels);
