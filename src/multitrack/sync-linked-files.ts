@@ -5,6 +5,7 @@ import type { SessionDocument } from '../session/document';
 import { linkedSources, resyncDocumentSources, resyncSession } from '../session-work/media/linked-sources';
 import {
   markSavedMedia,
+  releaseConvertedAudio,
   relinkMedia,
   reloadStoredMedia,
   revertUnsavedEdits,
@@ -23,7 +24,10 @@ export function syncLinkedFiles(app: App): void {
   app.on('documents', () => {
     const closed = files.filter((file) => !app.documents.includes(file));
     files = openAudioDocuments(app);
-    for (const file of closed) revertUnsavedEdits(app, file);
+    for (const file of closed) {
+      revertUnsavedEdits(app, file);
+      void releaseConvertedAudio(app, file);
+    }
     for (const session of app.documents.filter(isSession)) {
       if (!known.has(session)) {
         session.linkedFiles = () =>

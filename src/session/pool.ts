@@ -109,6 +109,11 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { docId, stateRef, sampleRate });
   }
 
+  /** Frees the state of a closed file. */
+  forgetFileState(id: string): void {
+    this.#updateSource(id, { stateRef: undefined });
+  }
+
   /** Marks a render as pending. Until it is done, `placeholder` plays, by default the previous audio. */
   markRenderPending(id: string, derived: PoolSource['derived'], placeholder = this.get(id)?.channels): void {
     this.#updateSource(id, { channels: placeholder, derived, pending: true, offline: false });

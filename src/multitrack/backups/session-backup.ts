@@ -198,7 +198,7 @@ export class SessionBackup {
     if (afterCrash) {
       this.#restoredFrom.set(session, manifest);
       claimCopy(manifest.key);
-      session.on('close', () => this.#markSettled(session));
+      this.#settleWhenClosed(session);
     }
     return this.#app.addDocument(session);
   }
@@ -225,7 +225,7 @@ export class SessionBackup {
       if (isUpToDate || (!lastBackup && !session.dirty) || session.renders?.busy) continue;
       try {
         const manifest = await this.backup(session);
-        if (!lastBackup) session.on('close', () => this.#markSettled(session));
+        if (!lastBackup) this.#settleWhenClosed(session);
         this.#backedUp.set(session, { manifest, state, channels });
         // The session may have been saved or closed in the meantime.
         if (!session.dirty || !this.#app.documents.includes(session)) this.#markSettled(session);
@@ -238,6 +238,11 @@ export class SessionBackup {
         this.#warned = true;
       }
     }
+  }
+
+  /** Adds the listener outside of `#backUpAll`, whose closure would keep the audio of the first backup in memory. */
+  #settleWhenClosed(session: SessionDocument): void {
+    session.on('close', () => this.#markSettled(session));
   }
 
   /** Marks the backups of a session that was saved or closed, so that they are not offered. */

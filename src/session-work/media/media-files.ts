@@ -60,6 +60,19 @@ export function revertUnsavedEdits(app: App, document: AudioDocument): void {
   }
 }
 
+/**
+ * Frees the audio of a closed file whose sample rate differs from that of a session, which plays a converted copy. Waits
+ * until unsaved edits are reverted.
+ */
+export async function releaseConvertedAudio(app: App, document: AudioDocument): Promise<void> {
+  for (const session of app.documents.filter(isSession)) {
+    if (linkedSources(session, document).length > 0) await session.whenSettled();
+    for (const { id, stateRef } of linkedSources(session, document)) {
+      if (stateRef && stateRef.sampleRate !== session.sampleRate) session.pool.forgetFileState(id);
+    }
+  }
+}
+
 async function revertSource(
   session: SessionDocument,
   source: PoolSource,
