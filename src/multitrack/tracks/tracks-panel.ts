@@ -134,7 +134,16 @@ export function createTracksPanel(app: App): PanelInstance {
     const isRelevant = ['edit', 'history', 'clip-selection', 'selection'].includes(kind);
     if (document === app.active && isRelevant) redraw();
   });
-  return { el: buildElement('div.tracks-panel', toolbar, list, emptyState), show, hide };
+  return {
+    el: buildElement('div.tracks-panel', toolbar, list, emptyState),
+    show,
+    hide() {
+      hide();
+      // Otherwise the hidden rows would keep a closed session in memory.
+      list.replaceChildren();
+      drawnInputs = [];
+    },
+  };
 }
 
 function createEmptyState(app: App): HTMLElement {
