@@ -1,25 +1,35 @@
+import { memoize } from '../memoize';
+
 const doubleClickMs = 500;
 /** Largest distance between the presses of a double-click, in pixels. */
 const doubleClickPixels = { mouse: 5, touch: 20 };
+
+/** Stored in place of the event, which would keep the pressed element and its document in memory. */
+type Press = Pick<PointerEvent, 'clientX' | 'clientY' | 'pointerType' | 'timeStamp'>;
+
+let layerCount = 0;
+const layerId = memoize((_: Element) => ++layerCount);
 
 /**
  * Ignores the second press of a double-click if a menu or a dialog has opened or closed under the pointer since the
  * first. It would act on whatever lies there now, such as the selection beneath an OK button.
  */
 export function preventClickThrough(): void {
-  let latest: PointerEvent | null = null;
-  let pressedLayer: Element | null = null;
+  let latest: Press | null = null;
+  let pressedLayer: number | null = null;
   let ignored = false;
 
   const onPointerDown = (event: PointerEvent) => {
-    const layer = (event.target as Element).closest('.menu, .dialog-backdrop');
+    const { target, clientX, clientY, pointerType, timeStamp } = event;
+    const layerElement = (target as Element).closest('.menu, .dialog-backdrop');
+    const layer = layerElement && layerId(layerElement);
     ignored = latest !== null && isDoubleClick(latest, event) && layer !== pressedLayer;
     if (ignored) {
       event.stopImmediatePropagation();
       return;
     }
     // An ignored press doesn't extend the time in which presses are ignored.
-    latest = event;
+    latest = { clientX, clientY, pointerType, timeStamp };
     pressedLayer = layer;
   };
   const onMouseEvent = (event: MouseEvent) => {
@@ -32,7 +42,7 @@ export function preventClickThrough(): void {
   for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, onMouseEvent, true);
 }
 
-function isDoubleClick(first: PointerEvent, second: PointerEvent): boolean {
+function isDoubleClick(first: Press, second: Press): boolean {
   const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY);
   const maxDistance = second.pointerType === 'touch' ? doubleClickPixels.touch : doubleClickPixels.mouse;
   return distance <= maxDistance && second.timeStamp - first.timeStamp < doubleClickMs;
