@@ -17,15 +17,22 @@ test('Enter runs the command of the typed name, and no other if that is disabled
   app.commands.register([
     command('edit.shortcuts', 'Keyboard Shortcuts...'),
     command('edit.cut', 'Cut', false),
+    command('file.newSession', 'Multitrack Session...'),
     command('test.shuttle', 'Shuttle Reverse'),
     command('test.reversed', 'Reversed Copy'),
     command('test.reverse', 'Reverse'),
   ]);
   document.body.append(createCommandSearch(app));
   const search = page.getByPlaceholder('Search commands');
-  for (const typed of ['reverse', 'cut', 'copy', 'shuttle', 'short']) {
+  for (const typed of ['reverse', 'cut', 'copy', 'shuttle', 'short', 'new multitrack']) {
     await userEvent.fill(search, typed);
     await userEvent.keyboard('{Enter}');
   }
-  expect(run.mock.calls.flat()).toEqual(['test.reverse', 'test.reversed', 'test.shuttle', 'edit.shortcuts']);
+  expect(run.mock.calls.flat()).toEqual([
+    'test.reverse',
+    'test.reversed',
+    'test.shuttle',
+    'edit.shortcuts',
+    'file.newSession',
+  ]);
 });

@@ -99,11 +99,16 @@ export function createCommandSearch(app: App): HTMLElement {
 
 const noMatch: CommandItem = { type: 'cmd', label: 'No matching commands', enabled: false };
 
-/** Returns the matching commands, the best matches first. Those of equal rank stay in the order of registration. */
+/**
+ * Returns the matching commands, the best matches first. Those of equal rank stay in the order of registration. "New >
+ * Multitrack Session" also matches "new multitrack session", as the button on the start page says.
+ */
 function findCommands({ commands }: App, query: string): CommandItem[] {
   return [...commands.commands.keys()]
     .map((id) => ({ id, label: commandDisplayLabel(id, commands.label(id)) }))
-    .filter(({ id, label }) => label.toLowerCase().includes(query) || id.toLowerCase().includes(query))
+    .filter(({ id, label }) =>
+      [label, label.replace(' > ', ' '), id].some((name) => name.toLowerCase().includes(query)),
+    )
     .sort((one, other) => matchRank(one.label, query) - matchRank(other.label, query))
     .slice(0, maxMatches)
     .map(({ id, label }) => {
