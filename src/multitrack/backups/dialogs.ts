@@ -24,6 +24,8 @@ export async function showRestoreSessionsDialog(
   });
   const restores = await showDialog({
     title: 'Restore Multitrack Sessions',
+    // It opens unasked while someone may be tapping elsewhere, and isn't shown again.
+    ignoresOutsideClicks: true,
     body: buildElement(
       'div.recover-audio',
       buildElement(
