@@ -48,6 +48,26 @@ test('truncated names show their end, so that similar ones differ', async () => 
   expect(end.room.right).toBeLessThan(cell.getBoundingClientRect().right);
 });
 
+test('track numbers stay legible in narrow panels', async () => {
+  open('07 Kyrie eleison.wav');
+  document.querySelector<HTMLElement>('.files-panel')!.style.width = '180px';
+  await expect.element(row('07 Kyrie')).toBeVisible();
+  const beginning = row('07 Kyrie').element().querySelector('.long-name > span')!;
+  const number = document.createRange();
+  number.setStart(beginning.firstChild!, 0);
+  number.setEnd(beginning.firstChild!, 2);
+  // The ellipsis is about as wide as a digit and a half.
+  expect(beginning.clientWidth).toBeGreaterThan(1.75 * number.getBoundingClientRect().width);
+});
+
+test('a short name behind a track number is not truncated if it fits', async () => {
+  open('1 Sanctus.wav');
+  document.querySelector<HTMLElement>('.files-panel')!.style.width = '220px';
+  await expect.element(row('1 Sanctus.wav')).toBeVisible();
+  const parts = [...row('1 Sanctus.wav').element().querySelectorAll('.long-name > span')];
+  expect(parts.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
+});
+
 test('files expand to their markers, and a click on one goes there', async () => {
   const range = createMarker({ start: 9_000, duration: 900, name: 'Verse' });
   const file = open('a.wav', [createMarker({ start: 0 }), range]);
