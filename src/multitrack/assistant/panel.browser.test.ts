@@ -62,6 +62,26 @@ test('matches the loudness of a mono clip in the mixdown', async () => {
   expect((await measureLoudness({ sampleRate: rate, channels })).integrated).toBeCloseTo(-23, 1);
 });
 
+test('leaves clips of room noise as they are when it matches loudness', async () => {
+  const { session } = await showClips(
+    { length: 4 * rate },
+    { start: 4 * rate, offset: 4 * rate, length: 4 * rate },
+  );
+  const speechThenNoise = createChannel(8 * rate, (i) => (i < 4 * rate ? 0.1 : 0.0005) * Math.sin(i / 8));
+  replaceSourceAudio(session, session.state.clips[0].sourceId, [speechThenNoise]);
+  await press('Dialogue');
+  await press('Auto-Match');
+  await expect.element(page.getByText('1 clip was too quiet or short to measure.')).toBeVisible();
+  expect(session.state.clips.map(({ fx }) => fx.length)).toEqual([1, 0]);
+  // A clip with a gain from before, such as that of its whole track, keeps it.
+  const [speech, noise] = session.state.clips;
+  const { soundAssistant, fx } = speech;
+  session.apply('Paste', { ...session.state, clips: [speech, { ...noise, soundAssistant, fx }] });
+  await press('Auto-Match');
+  await expect.poll(() => session.history.entries.at(-1)!.label).toBe('Auto-Match Loudness');
+  expect(session.state.clips[1].fx).toEqual(fx);
+});
+
 test('changes the duration of a clip from its original, and restores the range of a piece', async () => {
   const { session, clip } = await showClips({ length: 4 * rate });
   const [{ sourceId }] = session.state.clips;

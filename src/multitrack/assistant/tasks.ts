@@ -146,7 +146,7 @@ export class AssistantTasks {
       if (results.length === 0) throw new UserError(noAudio);
       return async () => {
         await doc.applyIfUnchanged(before, 'Auto-Match Loudness', state);
-        const unclear = results.filter(({ loudness }) => loudness.measured === null).length;
+        const unclear = results.filter(({ loudness }) => typeof loudness?.measured !== 'number').length;
         const matched = `Loudness matched for ${pluralize(results.length, 'clip')}.`;
         const tooQuiet = `${pluralize(unclear, 'clip')} ${unclear === 1 ? 'was' : 'were'} too quiet or short to measure.`;
         this.#app.notify(unclear > 0 ? tooQuiet : matched);

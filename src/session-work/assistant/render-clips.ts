@@ -2,7 +2,7 @@ import { cancellation } from '../../core/command';
 import { runProcess } from '../../effects/apply/run-process';
 import { stretchPitch } from '../../effects/catalogue/stretch-pitch';
 import { clipAssistantSettings, updateAssistantSettings } from '../../session/assistant/clips';
-import { durationStretchPercent } from '../../session/assistant/defaults';
+import { durationStretchPercent, maxLoudnessGain } from '../../session/assistant/defaults';
 import { originalAudio, replaceClipAudio, restoreOriginal } from '../../session/assistant/original';
 import type { SoundAssistantSettings } from '../../session/assistant/settings';
 import { clipChannels } from '../../session/clip-sound';
@@ -15,8 +15,8 @@ import { type MatchedLoudness, measureAssistantLoudness } from './processing';
 
 export interface ClipLoudness {
   readonly id: string;
-  /** `measured` is null if the clip is too quiet or too short. */
-  readonly loudness: MatchedLoudness;
+  /** `measured` is null if the clip is too quiet or too short. Null: room noise, which keeps its settings. */
+  readonly loudness: MatchedLoudness | null;
 }
 
 /**
@@ -43,13 +43,16 @@ export async function matchClipLoudness(
       end: audio[0].length,
       ...work,
     });
-    results.push({ id: clip.id, loudness });
+    const { measured } = loudness;
+    // A clip of room noise, such as a track between two cuts, would become loud noise.
+    const isNoise = measured !== null && settings.loudness.target - measured > maxLoudnessGain;
+    results.push({ id: clip.id, loudness: isNoise ? null : loudness });
   });
   const measured = new Map(results.map(({ id, loudness }) => [id, loudness]));
-  const matched = updateAssistantSettings(state, measured.keys(), (settings, { id }) => ({
-    ...settings,
-    loudness: { ...settings.loudness, ...measured.get(id)!, on: true },
-  }));
+  const matched = updateAssistantSettings(state, measured.keys(), (settings, { id }) => {
+    const loudness = measured.get(id);
+    return loudness ? { ...settings, loudness: { ...settings.loudness, ...loudness, on: true } } : settings;
+  });
   return { state: matched, results };
 }
 

@@ -80,11 +80,14 @@ export function assistantAmountFraction(amount: unknown): number {
   return clamp(Number(amount) || 0, 0, 10) / 10;
 }
 
+/** In dB. */
+export const maxLoudnessGain = 30;
+
 /** The gain from the measured loudness to the target, in dB. */
 export function assistantLoudnessGain({
   loudness: { on: isOn, target, measured, makeUp },
 }: Pick<SoundAssistantSettings, 'loudness'>): number {
-  return isOn && measured !== null ? clamp(roundTo(target - measured + makeUp, 1), -40, 30) : 0;
+  return isOn && measured !== null ? clamp(roundTo(target - measured + makeUp, 1), -40, maxLoudnessGain) : 0;
 }
 
 /** The new length in percent of the current one. Null: no stretching needed. */
