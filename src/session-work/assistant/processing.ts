@@ -33,7 +33,7 @@ export type MatchedLoudness = Pick<SoundAssistantSettings['loudness'], 'measured
 export async function measureAssistantLoudness(range: AssistantRange): Promise<MatchedLoudness> {
   const { onProgress } = range;
   const state = await renderSound({ ...range, onProgress: (fraction) => onProgress?.(0.6 * fraction) });
-  return matchRange(state, range);
+  return matchRange(state, { ...range, onProgress: (fraction) => onProgress?.(0.6 + 0.4 * fraction) });
 }
 
 /** Applies settings to a range of a file. Returns the new state and the new length of the range. */
@@ -43,10 +43,16 @@ export async function applyAssistantToRange(
   const { settings, start, end, mask, signal, onProgress } = range;
   const { loudness } = settings;
   let state = await renderSound({ ...range, onProgress: (fraction) => onProgress?.(0.5 * fraction) });
-  const matched = loudness.on ? await matchRange(state, range) : null;
+  const matched = loudness.on
+    ? await matchRange(state, { ...range, onProgress: (fraction) => onProgress?.(0.5 + 0.1 * fraction) })
+    : null;
   onProgress?.(0.6);
   const levels = { ...settings, loudness: { ...loudness, ...matched } };
-  state = await renderSlots(assistantRackSlots(levels, { sound: false, volume: true }), { ...range, state });
+  state = await renderSlots(assistantRackSlots(levels, { sound: false, volume: true }), {
+    ...range,
+    state,
+    onProgress: (fraction) => onProgress?.(0.6 + 0.1 * fraction),
+  });
   onProgress?.(0.7);
   const stretch = durationStretchPercent(settings, end - start, state.sampleRate);
   if (stretch === null) return { state, length: end - start };
@@ -84,9 +90,10 @@ async function matchRange(state: AudioState, range: AssistantRange): Promise<Mat
   if (!Number.isFinite(measured)) return { measured: null, makeUp: 0 };
   const plainGain = target - measured;
   if (gainToDb(Math.max(...truePeak)) + plainGain <= loudnessCeiling) return { measured, makeUp: 0 };
-  const { start, end, mask, signal } = range;
-  const { gainDb } = await findLimitedGain(plainGain, target, async (gain) => {
-    const limited = await renderSlots([toRackSlot(loudnessStep(gain))], { state, start, end, mask, signal });
+  const { gainDb } = await findLimitedGain(plainGain, target, async (gain, pass) => {
+    // The number of passes is unknown, so each one is half of the rest.
+    const onProgress = (fraction: number) => range.onProgress?.(1 - (1 - fraction / 2) / 2 ** (pass - 1));
+    const limited = await renderSlots([toRackSlot(loudnessStep(gain))], { ...range, state, onProgress });
     return (await measureRange(limited, range)).integrated;
   });
   return { measured, makeUp: gainDb - plainGain };

@@ -114,5 +114,6 @@ async function forEachClip(
       signal,
       onProgress: (fraction) => onProgress?.((index + fraction) / ids.length),
     });
+    onProgress?.((index + 1) / ids.length);
   }
 }
