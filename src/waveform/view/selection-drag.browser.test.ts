@@ -25,6 +25,18 @@ test('a drag selects a range, and dragging an edge moves it', async () => {
   expect(doc.selection).toMatchObject({ start: 8000, end: 50_000 });
 });
 
+test('a short drag selects what it covers, though both of its ends snap to the same place', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  app.prefs.set('snapping', true);
+  await drag(view.surface, [3, 100], [7, 100]);
+  expect(doc.selection).toMatchObject({ start: 300, end: 700 });
+  // An edge that is dragged onto the other one leaves no invisible range. One pixel is 90 frames here.
+  doc.setView(0, 90_000);
+  doc.setSelection(48_000, 72_000);
+  await drag(view.surface, [800, 100], [533, 100]);
+  expect(doc.hasSelection).toBe(false);
+});
+
 test('a click moves the playhead, a double click selects the visible range, a triple click the whole file', async () => {
   const { doc, view } = await showAudio(app, [channel, channel]);
   const time = Date.now() / 1000;

@@ -35,6 +35,8 @@ export class SelectionDrag implements SurfaceDrag {
   started: boolean;
   readonly #view: WaveformView;
   readonly #anchor: number;
+  /** The same end without snapping. */
+  readonly #exactAnchor: number;
   readonly #x: number;
   readonly #threshold: number;
   readonly #clickCount: number;
@@ -56,6 +58,7 @@ export class SelectionDrag implements SurfaceDrag {
     this.#x = x;
     this.#clickCount = clickCount;
     this.#anchor = anchor ?? view.snap(frame);
+    this.#exactAnchor = anchor ?? Math.round(frame);
     this.#threshold = dragThreshold(press);
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
@@ -98,8 +101,12 @@ export class SelectionDrag implements SurfaceDrag {
 
   #selectTo(x: number): void {
     const { app, doc } = this.#view;
-    const frame = this.#view.snap(Math.min(doc.length, Math.max(0, this.#view.frameAt(x))));
-    if (!app.transport.plays(doc)) doc.setCursor(Math.min(this.#anchor, frame), { silent: true });
-    doc.setSelection(this.#anchor, frame, { channels: this.#channels });
+    const exact = Math.min(doc.length, Math.max(0, this.#view.frameAt(x)));
+    const snapped = this.#view.snap(exact);
+    // If both ends snap to the same place, a short drag would select nothing. That is right only below one pixel.
+    const isShort = snapped === this.#anchor && Math.abs(exact - this.#exactAnchor) >= this.#view.fpp;
+    const [anchor, frame] = isShort ? [this.#exactAnchor, Math.round(exact)] : [this.#anchor, snapped];
+    if (!app.transport.plays(doc)) doc.setCursor(Math.min(anchor, frame), { silent: true });
+    doc.setSelection(anchor, frame, { channels: this.#channels });
   }
 }
