@@ -50,6 +50,8 @@ export function acceptDrops(
   surface.addEventListener('dragleave', () => view.showDrop(null));
   surface.addEventListener('drop', (event) => {
     view.showDrop(null);
+    // Otherwise Delete would close the file in the Files panel, and not remove the new clip.
+    view.surface.focus({ preventScroll: true });
     const { dataTransfer } = event;
     const id = dataTransfer?.getData(documentDragType);
     const files = [...(dataTransfer?.files ?? [])];
