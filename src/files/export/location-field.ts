@@ -92,7 +92,12 @@ export function buildFolderLine(chosen: string | null, onError: (message: string
   const el = buildElement(
     'div.export-folder',
     createIcon('folder'),
-    text,
+    // Without the note, people look for the file in vain when they want to send it or play it elsewhere.
+    buildElement(
+      'span',
+      text,
+      keepsFilesInBrowser() && !globalThis.FabrinHost && ' (only Quavelle can open it)',
+    ),
     // Only the Android app has a folder picker.
     globalThis.FabrinHost && buildButton('Browse...', browse),
   );
