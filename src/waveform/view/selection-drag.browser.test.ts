@@ -37,6 +37,14 @@ test('a short drag selects what it covers, though both of its ends snap to the s
   expect(doc.hasSelection).toBe(false);
 });
 
+test('a click near an edge of the selection moves the playhead onto it', async () => {
+  const { doc, view } = await showAudio(app, [channel]);
+  doc.setSelection(20_000, 40_000);
+  await drag(view.surface, [404, 100]);
+  expect(doc.selection).toMatchObject({ start: 40_000, end: 40_000 });
+  expect(doc.cursor).toBe(40_000);
+});
+
 test('a click moves the playhead, a double click selects the visible range, a triple click the whole file', async () => {
   const { doc, view } = await showAudio(app, [channel, channel]);
   const time = Date.now() / 1000;

@@ -37,6 +37,8 @@ export class SelectionDrag implements SurfaceDrag {
   readonly #anchor: number;
   /** The same end without snapping. */
   readonly #exactAnchor: number;
+  /** Where a click without movement puts the playhead. */
+  readonly #clicked: number;
   readonly #x: number;
   readonly #threshold: number;
   readonly #clickCount: number;
@@ -59,12 +61,14 @@ export class SelectionDrag implements SurfaceDrag {
     this.#clickCount = clickCount;
     this.#anchor = anchor ?? view.snap(frame);
     this.#exactAnchor = anchor ?? Math.round(frame);
+    const { start, end } = doc.selection;
+    this.#clicked = anchor === undefined ? this.#anchor : anchor === start ? end : start;
     this.#threshold = dragThreshold(press);
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
       anchor === undefined ? channelsToSelect(y, view.lanes(), view.waveHeight) : doc.selection.channels;
-    // A tap or a long press near an edge must not move it.
-    this.started = anchor !== undefined && !isTouch;
+    // A click or a tap near an edge puts the playhead on it, for example to paste there what was copied.
+    this.started = anchor !== undefined && press.shiftKey;
     if (this.started) this.#selectTo(x);
   }
 
@@ -87,7 +91,7 @@ export class SelectionDrag implements SurfaceDrag {
       doc.setSelection(0, doc.length);
       return;
     }
-    const frame = this.#view.snap(this.#view.frameAt(this.#x));
+    const frame = this.#clicked;
     doc.setSelection(frame, frame, { channels: doc.selection.channels.map(() => true) });
     this.#view.seek(frame);
   }
