@@ -85,6 +85,15 @@ test('an open file is processed after an edit that is still being computed, unle
   expect([...channels[0]]).toEqual([0.25]);
 });
 
+test('asks before the page is left during a run', async () => {
+  const canLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  batch.add([{ type: 'local', file: new File([], 'empty.wav') }]);
+  const run = batch.run();
+  expect(canLeave()).toBe(false);
+  await run;
+  expect(canLeave()).toBe(true);
+});
+
 test('the status reports markers that the format does not store, and peaks that it clips', async () => {
   const samples = Float32Array.of(0.5, -2);
   const file = writeWav({

@@ -15,6 +15,9 @@ interface BatchEvents {
   onProgress(): void;
 }
 
+/** Downloads only start at the end of a run, so leaving the page would lose the finished files, too. */
+const confirmLeaving = (event: Event) => event.preventDefault();
+
 /** A list of files, and the run that applies a favorite to them and writes each as a new one. */
 export class Batch {
   readonly #app: App;
@@ -97,6 +100,7 @@ export class Batch {
     }
     const { signal } = (this.#abortController = new AbortController());
     this.#setItems(resetBatchItems(this.#items));
+    addEventListener('beforeunload', confirmLeaving);
     try {
       const { processAll } = await import('./process-all');
       const outcome = await processAll(this.#app, this.#items, {
@@ -109,6 +113,7 @@ export class Batch {
       });
       this.#outcome = outcome ?? '';
     } finally {
+      removeEventListener('beforeunload', confirmLeaving);
       this.#abortController = null;
       this.#events.onChange();
     }
