@@ -25,7 +25,7 @@ const columns = [
   ['Loudness', '84px'],
   ['Total RMS', '76px'],
   ['Peak', '72px'],
-  ['True Peak', '80px'],
+  ['True Peak', '88px'],
   ['LRA', '60px'],
   ['Status', ''],
 ] as const;
