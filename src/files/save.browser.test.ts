@@ -321,6 +321,44 @@ test('Save keeps the bit rate and the cover picture of an MP3 file', async () =>
   ]);
 });
 
+test('copies of an MP3 file are only encoded again if the dialog shows other options', async () => {
+  const options = defaultExportOptions({ sampleRate: 44100, channels: 2 }, 'mp3');
+  const channels = [0, 1].map(() => SampleChannel.silence(44100));
+  const encode = (bitrate: number) =>
+    encodeAudio({ sampleRate: 44100, channels }, { ...options, settings: { bitrate } });
+  const open = async (name: string, ...parts: BlobPart[]) => {
+    const path = `${folder}/${name}`;
+    const item = await globalThis.ombrix!.fs.write(path, new Blob([...parts, 'Lyrics']));
+    const source = { type: 'ombrix' as const, path, modified: Number(item.modified) };
+    const song = await openAudioFile(await globalThis.ombrix!.fs.read(path), name, source);
+    song.apply('Edit Metadata', {
+      ...song.state,
+      meta: { title: 'Song' },
+      markers: [createMarker({ start: 0 })],
+    });
+    return app.addDocument(song);
+  };
+  /** Whether the copy ends like the file. */
+  const keepsEncoding = async (song: AudioDocument, change?: () => Promise<unknown>) => {
+    const copying = saveDocumentAs(app, song, { mode: 'download' });
+    await dialog('Download').getByLabelText('Format:').selectOptions('MP3 Audio (*.mp3)');
+    await dialog('Download').getByLabelText('Bitrate').selectOptions('320 kbps');
+    await change?.();
+    const downloading = nextDownload();
+    await press('Download', 'Download');
+    expect(await copying).toBe(true);
+    return new TextDecoder().decode((await downloading).data.slice(-6)) === 'Lyrics';
+  };
+  const song = await open('Song.mp3', await encode(320));
+  expect(await keepsEncoding(song)).toBe(true);
+  expect(await keepsEncoding(song, () => dialog('Download').getByLabelText('Include').click())).toBe(false);
+  const variable = await open('Variable.mp3', await encode(256), await encode(320));
+  expect(variable.info.exportOptions).toMatchObject({ settings: { bitrate: 320 } });
+  expect(await keepsEncoding(variable)).toBe(false);
+  await globalThis.ombrix!.fs.write(song.source.path!, await encode(320), { overwrite: true });
+  expect(await keepsEncoding(song)).toBe(false);
+});
+
 test('warns once about metadata that the format does not support', async () => {
   const notices: string[] = [];
   app.on('notice', (message) => notices.push(message));

@@ -13,7 +13,7 @@ import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
 import { confirmDownload } from './confirm-download';
 import { downloadBlob } from './download';
-import { documentExportOptions, rememberFileOptions } from './export/document-options';
+import { documentExportOptions, fileOptions, rememberFileOptions } from './export/document-options';
 import { encodeAudio } from './export/encode-audio';
 import { clippingNote, type ExportMode } from './export/export-defaults';
 import { formatIdFromFileName, getExportFormat } from './export/export-formats';
@@ -22,6 +22,7 @@ import { releaseTempFile } from './export/temp-files';
 import { writableFormats } from './export/writable-formats';
 import { runFileTask } from './file-task';
 import { videoExtensions } from './formats/file-types';
+import { readMp3Bitrate } from './formats/mp3-bitrate';
 import { foreignMetadataOf } from './opened-file';
 import { requestPersistentStorage } from './persistent-storage';
 import { retryWithFreedQuota } from './quota-error';
@@ -121,7 +122,8 @@ export async function saveDocumentAs(
   const { fileName, options, folder } = target;
   const title = `${mode === 'export' || mode === 'download' ? 'Exporting' : 'Saving'} ${fileName}`;
   const state = await settledState(document);
-  const data = state && (await encode(title, document, state, options, range));
+  const retagged = state && !range && (await retagMp3Copy(document, options).catch(() => null));
+  const data = retagged || (state && (await encode(title, document, state, options, range)));
   if (!data) {
     app.setStatus('Cancelled');
     return false;
@@ -167,6 +169,20 @@ async function findFileOptions(document: AudioDocument): Promise<ExportOptions |
   const wanted = documentExportOptions(document, format);
   const { options } = normalizeExportOptions(format, wanted);
   return options.channels < wanted.channels ? null : options;
+}
+
+/**
+ * Returns a copy of the document's own MP3 file with new tags, which avoids encoding it again. Null: the audio has
+ * changed, or the file doesn't have exactly these options.
+ */
+async function retagMp3Copy(document: AudioDocument, options: ExportOptions): Promise<Blob | null> {
+  const own = options.format === 'mp3' && fileOptions(document, 'mp3');
+  const isSameType = own && own.sampleRate === options.sampleRate && own.channels === options.channels;
+  // Tags that this program doesn't use would stay in a copy without metadata.
+  if (!isSameType || !options.meta) return null;
+  const copy = await retagOwnFile(document, options);
+  // The remembered bit rate of a file is an approximation if it varies.
+  return copy && (await readMp3Bitrate(copy)) === options.settings.bitrate ? copy : null;
 }
 
 /** Formats a folder for dialogs and notices. */
