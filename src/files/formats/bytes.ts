@@ -15,7 +15,30 @@ export async function readBytes(
   start: number,
   end = file.size,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  return new Uint8Array(await file.slice(Math.max(0, start), end).arrayBuffer());
+  const from = Math.max(0, start);
+  const part = file.slice(from, end);
+  try {
+    return new Uint8Array(await part.arrayBuffer());
+  } catch (error) {
+    const bytes = await readWithoutCopy(file, from, from + part.size).catch(() => null);
+    if (!bytes) throw error;
+    return bytes;
+  }
+}
+
+/**
+ * Reads a range of a file through a URL. Chromium copies slices of a file that is in memory, such as one that was saved
+ * in a private window. It limits the size of all copies, and frees them only by garbage collection.
+ */
+async function readWithoutCopy(file: Blob, start: number, end: number): Promise<Uint8Array<ArrayBuffer>> {
+  const url = URL.createObjectURL(file);
+  try {
+    const response = await fetch(url, { headers: { Range: `bytes=${start}-${end - 1}` } });
+    if (response.status !== 206) throw new Error('The browser ignored the range.');
+    return new Uint8Array(await response.arrayBuffer());
+  } finally {
+    URL.revokeObjectURL(url);
+  }
 }
 
 /** The minimum bytes per read in browsers without BYOB readers, since each read has an overhead. */
@@ -37,11 +60,11 @@ export async function* readWindows(
   windowBytes: number,
 ): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const part = file.slice(start, end);
-  const reader = openByteReader(part);
+  const reader = await openByteReader(part);
   if (!reader) {
     const step = windowBytes * Math.ceil(minReadBytes / windowBytes);
-    for (let at = 0; at < part.size; at += step) {
-      const bytes = await readBytes(part, at, at + step);
+    for (let at = start; at < start + part.size; at += step) {
+      const bytes = await readBytes(file, at, Math.min(end, at + step));
       for (let from = 0; from < bytes.length; from += windowBytes)
         yield bytes.subarray(from, from + windowBytes);
     }
@@ -66,9 +89,10 @@ export async function* readWindows(
   }
 }
 
-/** Null: the browser doesn't support BYOB readers. */
-function openByteReader(part: Blob): ReadableStreamBYOBReader | null {
+/** Null: the browser doesn't support BYOB readers, or had no space for a copy of the part. */
+async function openByteReader(part: Blob): Promise<ReadableStreamBYOBReader | null> {
   try {
+    await part.slice(0, 1).arrayBuffer();
     return part.stream().getReader({ mode: 'byob' });
   } catch {
     return null;
