@@ -142,3 +142,19 @@ test('a dialog that grows after a click keeps its top edge, if there is room bel
   content.style.height = '2000px';
   expect(dialog.getBoundingClientRect()).toMatchObject({ top: 12, bottom: innerHeight - 12 });
 });
+
+test('a section that is expanded by a click stays under the pointer, also on phones', async () => {
+  const { innerWidth: width, innerHeight: height } = window;
+  for (const shownWidth of [width, 390]) {
+    await page.viewport(shownWidth, height);
+    const content = buildElement('div', { style: `height: ${height - 250}px` });
+    const heading = buildElement('summary', 'Advanced');
+    void showDialog({ title: 'Settings', body: buildElement('details', heading, content) });
+    const { top } = heading.getBoundingClientRect();
+    await userEvent.click(heading);
+    expect(content.checkVisibility()).toBe(true);
+    expect(heading.getBoundingClientRect().top).toBe(top);
+    await userEvent.keyboard('{Escape}');
+  }
+  await page.viewport(width, height);
+});

@@ -70,10 +70,14 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
 
   const box = buildDialogBox(options, buttons, close);
   const backdrop = buildElement('div.dialog-backdrop', box);
-  // Otherwise a dialog that grows would move, and a second click would hit another control.
+  // Otherwise a dialog would move when its content grows or shrinks, and a second click would hit another control.
+  let sheetHeight = 0;
   const fixTopEdge = () => {
     const [spaceAbove] = getComputedStyle(backdrop).gridTemplateRows.split(' ');
     backdrop.style.setProperty('--space-above', spaceAbove);
+    // The dialog is shorter while an on-screen keyboard is open.
+    sheetHeight = Math.max(sheetHeight, box.offsetHeight);
+    backdrop.style.setProperty('--sheet-height', `${sheetHeight}px`);
   };
   backdrop.addEventListener('pointerdown', fixTopEdge, true);
   let pressedBackdrop = false;
@@ -115,6 +119,13 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   document.addEventListener('keydown', onKeyDown, true);
 
   document.body.append(backdrop);
+  // Leaves space for sections such as "Advanced", so that the dialog doesn't move when they are expanded.
+  if (box.querySelector('details')) {
+    const collapsed = box.querySelectorAll<HTMLDetailsElement>('details:not([open])');
+    for (const section of collapsed) section.open = true;
+    fixTopEdge();
+    for (const section of collapsed) section.open = false;
+  }
   const takeFocus = () => focusFirst(box, options.initialFocus);
   takeFocus();
   // A full-screen element, such as a video, would cover the dialog and keep the focus.

@@ -22,14 +22,16 @@ export function placeBesideSelection(
   const isBeside =
     right <= left || dialogBox.left >= right || dialogBox.right <= left || dialogBox.top >= editorBox.bottom;
   if (isBeside) return;
-  const move = (x: number, y: number) => {
-    dialog.style.translate = `${x}px ${y}px`;
+  const move = (x: number) => {
+    dialog.style.translate = `${x}px`;
     // Without the signal, the window would keep the dialog and its document in memory.
     const moveBack = () => dialog.style.removeProperty('translate');
     addEventListener('resize', moveBack, { once: true, signal: closed });
   };
-  if (right + dialogBox.width + 2 * gap <= innerWidth) move(right + gap - dialogBox.left, 0);
-  else if (left - dialogBox.width - 2 * gap >= 0) move(left - gap - dialogBox.right, 0);
-  else if (editorBox.bottom + dialogBox.height + 2 * gap <= innerHeight)
-    move(0, editorBox.bottom + gap - dialogBox.top);
+  // The dialog is centered as if its collapsed sections were expanded.
+  const fullHeight = innerHeight - 2 * dialogBox.top;
+  if (right + dialogBox.width + 2 * gap <= innerWidth) move(right + gap - dialogBox.left);
+  else if (left - dialogBox.width - 2 * gap >= 0) move(left - gap - dialogBox.right);
+  else if (editorBox.bottom + fullHeight + 2 * gap <= innerHeight)
+    dialog.parentElement!.style.setProperty('--space-above', `${editorBox.bottom}px`);
 }
