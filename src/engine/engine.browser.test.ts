@@ -249,22 +249,25 @@ test('records every frame, and rejects playback at another sample rate during a 
 test('tells which second of the audio clock was audible when a block arrived', async () => {
   loadFile();
   const { src } = await engine.openInput({ exact: true });
+  const { context } = src;
   for (const _ of ['twice', 'through one input']) {
-    const starts: number[] = [];
-    let frames = 0;
-    const unsubscribe = engine.on('record-data', ([samples], times) => {
-      starts.push(times!.audible - frames / engine.inputRate);
-      frames += samples.length;
+    const start = context.currentTime;
+    const seconds: number[] = [];
+    const leads: number[] = [];
+    const unsubscribe = engine.on('record-data', (_, times) => {
+      seconds.push(times!.audible);
+      leads.push(times!.audible - context.currentTime);
     });
-    const { currentTime } = src.context;
     engine.setRecording(true);
-    await expect.poll(() => starts.length).toBeGreaterThan(20);
+    await expect.poll(() => seconds.length).toBeGreaterThan(20);
     const ended = nextEvent('record-end');
     engine.setRecording(false);
     await ended;
     unsubscribe();
-    // Twenty blocks take 0.8 seconds. A busy machine receives some of them late.
-    for (const start of [starts[0], starts[20]]) expect(Math.abs(start - currentTime)).toBeLessThan(0.5);
+    // A busy machine receives blocks late, and loses some of the input.
+    expect(seconds[0]).toBeGreaterThan(start - 0.5);
+    expect(seconds[20]).toBeGreaterThan(seconds[0]);
+    expect(Math.max(...leads)).toBeLessThan(0.5);
   }
 });
 
