@@ -282,13 +282,14 @@ test('a pinch zooms and keeps the selection', async () => {
 test('Delete removes what was pressed last, and a point only while it exists', async () => {
   const { app, session, lanes, steps } = await open();
   const middle = 1 + 16 + 2 + (124 - 2 - 16 - 4) / 2;
-  await drag(lanes, [200, middle], { time: Date.now() / 1000 - 10 });
+  const now = Date.now() / 1000;
+  await drag(lanes, [200, middle], { time: now });
   session.history.undo();
   await app.commands.run('edit.delete');
   expect(steps()).toEqual(['Delete Clip']);
   session.history.undo();
-  await drag(lanes, [200, middle], { time: Date.now() / 1000 - 5 });
-  await drag(lanes, [200, middle]);
+  await drag(lanes, [200, middle], { time: now + 5 });
+  await drag(lanes, [200, middle], { time: now + 10 });
   app.setTool('time');
   await drag(lanes, [150, 90], [160, 90], [180, 90]);
   await app.commands.run('edit.delete');
