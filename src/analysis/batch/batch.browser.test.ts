@@ -74,7 +74,7 @@ test('an open file is processed after an edit that is still being computed, unle
   open.addPendingWork(computed.then(() => open.record('Quieter', edited)));
   batch.add([{ type: 'doc', doc: open }]);
   const cancelled = batch.run();
-  await vi.waitFor(() => expect(batch.items[0].status).toBe('running'));
+  await expect.poll(() => batch.items[0].status).toBe('running');
   batch.cancel();
   await cancelled;
   expect(batch.items.map(({ status }) => status)).toEqual(['cancelled']);
