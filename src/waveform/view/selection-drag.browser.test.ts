@@ -37,10 +37,21 @@ test('a short drag selects what it covers, though both of its ends snap to the s
   expect(doc.hasSelection).toBe(false);
 });
 
-test('a click near an edge of the selection moves the playhead onto it', async () => {
+test('a click near an edge of the selection moves the playhead onto it, and a slow drag by a pixel the edge', async () => {
   const { doc, view } = await showAudio(app, [channel]);
   doc.setSelection(20_000, 40_000);
-  await drag(view.surface, [404, 100]);
+  // On scaled displays, a pixel of the screen is a fraction of one of the page.
+  for (const [to, start] of [
+    [204, 20_100],
+    [202.5, 20_050],
+  ]) {
+    const release = await press(view.surface, [203, 100], [to, 100]);
+    await new Promise((resolve) => setTimeout(resolve, 450));
+    await release();
+    expect(doc.selection).toMatchObject({ start, end: 40_000 });
+  }
+  // The mouse often slips during a click.
+  await drag(view.surface, [404, 100], [405, 100], { time: Date.now() / 1000 });
   expect(doc.selection).toMatchObject({ start: 40_000, end: 40_000 });
   expect(doc.cursor).toBe(40_000);
 });

@@ -8,6 +8,11 @@ import type { WaveformView } from './waveform-view';
 export const grabPixels = 6;
 /** Larger, since a finger hides the edge below it. */
 const touchGrabPixels = 16;
+/**
+ * The time in milliseconds from which a press on an edge with the mouse is no click if it moves at all. Heuristic.
+ * Lower: clicks that slip by a pixel move the edge. Higher: short drags deselect.
+ */
+const maxClickMs = 300;
 
 /**
  * The fixed end of the selection during a drag. A press near an edge, or with Shift, moves the nearer edge, so the
@@ -41,6 +46,10 @@ export class SelectionDrag implements SurfaceDrag {
   readonly #clicked: number;
   readonly #x: number;
   readonly #threshold: number;
+  /** The time from which a movement below the threshold is a nudge. */
+  readonly #nudgeFrom: number;
+  /** The distance in frames of the dragged edge from the pointer. Only a nudge keeps it. */
+  #offset = 0;
   readonly #clickCount: number;
   readonly #before: { selection: DocumentSelection; cursor: number };
   /** The channels to select in. Undefined: unchanged. */
@@ -64,6 +73,8 @@ export class SelectionDrag implements SurfaceDrag {
     const { start, end } = doc.selection;
     this.#clicked = anchor === undefined ? this.#anchor : anchor === start ? end : start;
     this.#threshold = dragThreshold(press);
+    const canNudge = anchor !== undefined && press.pointerType === 'mouse';
+    this.#nudgeFrom = canNudge ? press.timeStamp + maxClickMs : Number.POSITIVE_INFINITY;
     this.#before = { selection: doc.selection, cursor: doc.cursor };
     this.#channels =
       anchor === undefined ? channelsToSelect(y, view.lanes(), view.waveHeight) : doc.selection.channels;
@@ -74,13 +85,18 @@ export class SelectionDrag implements SurfaceDrag {
 
   move(event: PointerEvent): void {
     const { x } = this.#view.pointIn(event);
-    if (!this.started && Math.abs(x - this.#x) < this.#threshold) return;
+    if (!this.started) {
+      if (this.#isNudge(event)) this.#offset = this.#clicked - this.#view.frameAt(this.#x);
+      else if (Math.abs(x - this.#x) < this.#threshold) return;
+    }
     this.started = true;
     this.#selectTo(x);
     scrollAtEdges(this.#view, x);
   }
 
-  end(): void {
+  end(event: PointerEvent): void {
+    // The last movement may have been too early.
+    if (!this.started && this.#isNudge(event)) this.move(event);
     if (this.started) return;
     const { doc } = this.#view;
     if (this.#clickCount === 2) {
@@ -103,9 +119,17 @@ export class SelectionDrag implements SurfaceDrag {
     this.#view.doc.setSelection(selection.start, selection.end, { channels: selection.channels });
   }
 
+  /** Whether an edge was held for longer than a click, and moved by less than the threshold of a drag. */
+  #isNudge(event: PointerEvent): boolean {
+    const distance = Math.abs(this.#view.pointIn(event).x - this.#x);
+    // On scaled displays, a pixel of the screen is a fraction of one of the page.
+    const isMoved = distance * devicePixelRatio >= 0.5;
+    return event.timeStamp >= this.#nudgeFrom && isMoved && distance < this.#threshold;
+  }
+
   #selectTo(x: number): void {
     const { app, doc } = this.#view;
-    const exact = Math.min(doc.length, Math.max(0, this.#view.frameAt(x)));
+    const exact = Math.min(doc.length, Math.max(0, this.#view.frameAt(x) + this.#offset));
     const snapped = this.#view.snap(exact);
     // If both ends snap to the same place, a short drag would select nothing. That is right only below one pixel.
     const isShort = snapped === this.#anchor && Math.abs(exact - this.#exactAnchor) >= this.#view.fpp;
