@@ -32,6 +32,8 @@ export interface EncodingContext {
 export function buildEncodingFields(start: FittedOptions, context: EncodingContext) {
   const { document, frames, peak, last, writable, onFormatChange } = context;
   let { options } = start;
+  /** The last choice by hand, with its notes. */
+  let setByHand = start;
   const format = buildFormatSelect(writable, options.format);
   const sampleType = buildElement('output');
   const settings = buildElement('div.field');
@@ -46,6 +48,7 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
     overs.textContent = clippingNote(peak, options);
     sampleType.textContent = sampleTypeSummary(options);
     size.textContent = formatFileSize(estimateExportSize(options, frames, document.sampleRate));
+    setByHand = { options, notes: [notes.textContent] };
   };
   const change = (changes: Partial<ExportOptions>) =>
     show(normalizeExportOptions(options.format, { ...options, ...changes }));
@@ -57,9 +60,8 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
   };
   showAll(start);
 
-  const showFormat = (id: ExportFormatId) => showAll(changeFormat(document, options, id, last));
   format.addEventListener('change', () => {
-    showFormat(format.value as ExportFormatId);
+    showAll(changeFormat(document, options, format.value as ExportFormatId, last));
     onFormatChange(options.format);
   });
   meta.box.addEventListener('change', () => change({ meta: meta.box.checked, markers: meta.box.checked }));
@@ -79,10 +81,14 @@ export function buildEncodingFields(start: FittedOptions, context: EncodingConte
     size: buildElement('p', 'Estimated file size: ', size),
     notes,
     overs,
-    selectFormat(id: ExportFormatId): void {
-      if (id === options.format || !writable.has(id)) return;
+    /** Selects the format of a typed extension. Null: returns to what was set by hand, such as the bitrate. */
+    selectFormat(typed: ExportFormatId | null): void {
+      const own = setByHand;
+      const id = typed && writable.has(typed) ? typed : own.options.format;
+      if (id === options.format) return;
       format.value = id;
-      showFormat(id);
+      showAll(id === own.options.format ? own : changeFormat(document, own.options, id, last));
+      setByHand = own;
     },
     get options(): ExportOptions {
       return options;

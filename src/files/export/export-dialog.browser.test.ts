@@ -58,11 +58,19 @@ test('changing the format adapts name, sample type and settings, and notes what 
   });
 });
 
-test('a typed extension selects the format', async () => {
+test('a typed extension selects the format while the name has it', async () => {
   const answer = ask(48000, 2);
   await field('Format:').selectOptions('MP3 Audio (*.mp3)');
-  await field('File Name:').fill('Show.wav');
-  await expect.element(field('Format:')).toHaveValue('wav');
+  await field('Bitrate (CBR):').selectOptions('320 kbps');
+  for (const [name, format] of [
+    ['Show.wav', 'wav'],
+    ['Show.wav notes', 'mp3'],
+  ]) {
+    await field('File Name:').fill(name);
+    await expect.element(field('Format:')).toHaveValue(format);
+  }
+  await expect.element(field('Bitrate (CBR):')).toHaveValue('320');
+  await field('File Name:').fill('Show.wav ');
   await userEvent.keyboard('{Enter}');
   expect(await answer).toMatchObject({ fileName: 'Show.wav', options: { format: 'wav', bitDepth: 24 } });
 });

@@ -79,10 +79,7 @@ export async function showExportDialog(
     },
   });
 
-  name.addEventListener('input', () => {
-    const typed = formatIdFromFileName(name.value);
-    if (typed) encoding.selectFormat(typed);
-  });
+  name.addEventListener('input', () => encoding.selectFormat(formatIdFromFileName(name.value.trim())));
 
   const [title, action] = wording[mode];
   const confirmed = await showDialog({
