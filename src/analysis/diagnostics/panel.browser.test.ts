@@ -163,13 +163,14 @@ test('the same selection can be scanned again after a look at a result', async (
 });
 
 test('playback and commands ignore the selection of a click that is shown', async () => {
-  const { file, panel } = openPanel(clipped());
+  const { app, file, panel } = openPanel(clipped());
   const menu = document.body.appendChild(document.createElement('button'));
   panel.select('declipper');
   file.setSelection(0, 4800);
   await userEvent.click(button('Scan File'));
   await expect.poll(() => rows().length).toBeGreaterThan(1);
-  for (const goOn of [() => menu.focus(), () => userEvent.keyboard(' ')]) {
+  const play = () => app.commands.run('transport.play');
+  for (const goOn of [() => menu.focus(), play, () => userEvent.keyboard(' ')]) {
     await userEvent.click(rows()[1]);
     expect(file.selection.end).toBeLessThan(4800);
     await goOn();

@@ -182,6 +182,12 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
   addEventListener('focusin', ({ target }) => {
     if (!el.contains(target as Node)) diagnosis.deselectClick();
   });
+  // A click on the Play button doesn't move the focus.
+  app.commands.watch({
+    before(id) {
+      if (id === 'transport.play') diagnosis.deselectClick();
+    },
+  });
   app.on('active', () => {
     table.clearSelection();
     redraw();
