@@ -143,18 +143,28 @@ test('a dialog that grows after a click keeps its top edge, if there is room bel
   expect(dialog.getBoundingClientRect()).toMatchObject({ top: 12, bottom: innerHeight - 12 });
 });
 
-test('a section that is expanded by a click stays under the pointer, also on phones', async () => {
+test('a section that is expanded by a click stays under the pointer', async () => {
+  const content = buildElement('div', { style: `height: ${innerHeight - 250}px` });
+  const heading = buildElement('summary', 'Advanced');
+  void showDialog({ title: 'Settings', body: buildElement('details', heading, content) });
+  const { top } = heading.getBoundingClientRect();
+  await userEvent.click(heading);
+  expect(content.checkVisibility()).toBe(true);
+  expect(heading.getBoundingClientRect().top).toBe(top);
+});
+
+test('on phones, a dialog leaves no space below a collapsed section, and a double tap only expands it', async () => {
   const { innerWidth: width, innerHeight: height } = window;
-  for (const shownWidth of [width, 390]) {
-    await page.viewport(shownWidth, height);
-    const content = buildElement('div', { style: `height: ${height - 250}px` });
-    const heading = buildElement('summary', 'Advanced');
-    void showDialog({ title: 'Settings', body: buildElement('details', heading, content) });
-    const { top } = heading.getBoundingClientRect();
-    await userEvent.click(heading);
-    expect(content.checkVisibility()).toBe(true);
-    expect(heading.getBoundingClientRect().top).toBe(top);
-    await userEvent.keyboard('{Escape}');
-  }
+  await page.viewport(390, height);
+  const onclick = vi.fn();
+  const content = buildElement('div', { style: 'height: 200px', onclick });
+  const heading = buildElement('summary', 'Advanced');
+  void showDialog({ title: 'Settings', body: buildElement('details', heading, content) });
+  const dialog = document.querySelector<HTMLElement>('.dialog')!;
+  const collapsedHeight = dialog.offsetHeight;
+  await userEvent.dblClick(heading);
+  expect(dialog.offsetHeight).toBe(collapsedHeight + 200);
+  expect(onclick).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
   await page.viewport(width, height);
 });

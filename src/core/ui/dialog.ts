@@ -71,13 +71,9 @@ export function showDialog(options: DialogOptions): Promise<unknown> {
   const box = buildDialogBox(options, buttons, close);
   const backdrop = buildElement('div.dialog-backdrop', box);
   // Otherwise a dialog would move when its content grows or shrinks, and a second click would hit another control.
-  let sheetHeight = 0;
   const fixTopEdge = () => {
     const [spaceAbove] = getComputedStyle(backdrop).gridTemplateRows.split(' ');
     backdrop.style.setProperty('--space-above', spaceAbove);
-    // The dialog is shorter while an on-screen keyboard is open.
-    sheetHeight = Math.max(sheetHeight, box.offsetHeight);
-    backdrop.style.setProperty('--sheet-height', `${sheetHeight}px`);
   };
   backdrop.addEventListener('pointerdown', fixTopEdge, true);
   let pressedBackdrop = false;
