@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { createMarker } from '../../core/documents/markers';
 import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { drag, press, touch } from '../../core/ui/test-pointer';
 import { createClip } from '../../session/records';
@@ -177,27 +178,44 @@ test('neither the time selection nor the playhead snaps to itself', async () => 
   expect(session.cursor).toBe(50_600);
 });
 
-test('in bars and beats, a selection starts on the beat, although a clip ends beside it', async () => {
-  const { app, session, view, lanes } = await open({ snapping: true, timeFormat: 'bars' });
-  session.changeClips('Trim', ['a'], { length: 14_300 });
+test('in bars and beats, a selection starts on the beat if a clip ends less than a pixel beside it', async () => {
+  const { app, session, lanes } = await open({ snapping: true, timeFormat: 'bars' });
   app.setTool('time');
-  await drag(lanes, [242, 190], [300, 190], [480, 190]);
-  expect(session.selection).toMatchObject({ start: 24_000, end: 48_000 });
-  await drag(lanes, [243, 190], [300, 190], [480, 190]);
-  expect(session.selection.start).toBe(24_300);
-  // Beats every 15 pixels. The press is nearer to the end of the clip, and too far from the beat to snap to it alone.
-  session.setView(0, view.width * 1600);
-  session.changeClips('Trim', ['a'], { length: 15_600 });
-  await drag(lanes, [20, 190], [40, 190], [60, 190]);
-  expect(session.selection.start).toBe(24_000);
+  for (const [end, start] of [
+    [24_090, 24_000],
+    [24_110, 24_110],
+  ]) {
+    session.changeClips('Trim', ['a'], { length: end - 10_000 });
+    await drag(lanes, [242, 190], [300, 190], [480, 190]);
+    expect(session.selection).toMatchObject({ start, end: 48_000 });
+  }
 });
 
-test('in bars and beats, a moved clip starts on the beat, although another one starts half a pixel beside it', async () => {
+test('in bars and beats, a clip is moved to the beat beside the edge of another clip, and trimmed exactly to that edge', async () => {
   const { session, lanes, clip } = await open({ snapping: true, timeFormat: 'bars' });
-  const other = createClip({ ...clip(), id: 'b', trackId: session.state.tracks[1].id, start: 48_050 });
+  const other = createClip({ ...clip(), id: 'b', trackId: session.state.tracks[1].id, start: 24_050 });
   session.apply('Insert', { ...session.state, clips: [clip(), other] });
-  await drag(lanes, [200, 90], [300, 90], [581, 90]);
-  expect(clip().start).toBe(48_000);
+  await drag(lanes, [298, 90], [270, 90], [242, 90]);
+  expect(clip().length).toBe(14_050);
+  await drag(lanes, [200, 90], [300, 90], [341, 90]);
+  expect(clip().start).toBe(24_000);
+});
+
+test('in bars and beats, cuts on several tracks meet the playhead beside a beat', async () => {
+  const { app, session, view, lanes, clip } = await open({ snapping: true, timeFormat: 'bars' });
+  const other = createClip({ ...clip(), id: 'b', trackId: view.rows[1].track.id });
+  session.apply('Insert', { ...session.state, clips: [clip(), other] });
+  session.setCursor(24_060);
+  app.setTool('razor');
+  for (const y of [90, 190]) await drag(lanes, [240, y]);
+  expect(session.state.clips.map(({ start }) => start)).toEqual([10_000, 24_060, 10_000, 24_060]);
+});
+
+test('in bars and beats, a clip is moved exactly to a marker, although its end is nearer to a beat', async () => {
+  const { session, lanes, clip } = await open({ snapping: true, timeFormat: 'bars' });
+  session.apply('Add Marker', { ...session.state, markers: [createMarker({ start: 52_040 })] });
+  await drag(lanes, [200, 90], [300, 90], [620, 90]);
+  expect(clip().start).toBe(52_040);
 });
 
 test('a moved clip snaps to another one, and Ctrl moves it finely without snapping', async () => {

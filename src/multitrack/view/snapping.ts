@@ -1,6 +1,6 @@
 import { markerEdges } from '../../core/documents/markers';
 import { lowerBound } from '../../core/lower-bound';
-import { getTimeFormatFrameRate } from '../../core/ui/time-format';
+import { getBeatSeconds, getTimeFormatFrameRate } from '../../core/ui/time-format';
 import { sourceLength } from '../../session/pool';
 import { clipEnd } from '../../session/queries';
 import { timeScaleOf } from '../../timeline/ruler-ticks';
@@ -9,8 +9,6 @@ import type { SnapExclusions } from '../../timeline/timeline-view';
 import type { MultitrackView } from './multitrack-view';
 
 const minGridSpacing = 12;
-/** The pixels by which a snap target must be nearer than a beat to win over it. */
-const beatAdvantage = 2;
 /** The number of snap targets beyond which loops add no more. A short source can repeat thousands of times. */
 const maxTargets = 5000;
 
@@ -27,37 +25,24 @@ export function rulerStepFrames({ app, doc, fpp }: MultitrackView): number {
   return snapGridStep(fpp, timeScaleOf(app, doc.sampleRate), minGridSpacing);
 }
 
-/**
- * The beat that a frame snaps to in place of another target, in bars and beats. The target has to be clearly nearer to
- * win: music that snaps to the edge of a take beside the beat would be out of time.
- */
-function preferredBeat(view: MultitrackView, frame: number, target: number): number | undefined {
-  const { app, fpp } = view;
-  if (app.prefs.get('timeFormat') !== 'bars' || !app.prefs.get('snap').ruler) return undefined;
-  const step = rulerStepFrames(view);
-  const maxDistance = Math.abs(target - frame) + beatAdvantage * fpp;
-  // Frames between two beats don't snap to them, but to a target beside one.
-  const beats = [frame, target].flatMap((at) => gridLinesNear(at, step));
-  return beats.find((beat) => Math.abs(beat - frame) < maxDistance);
-}
-
-/** Snaps a frame to a target within eight pixels. Except for beats, grid lines only apply if no other target is near. */
+/** Snaps a frame to a target within eight pixels. Grid lines only apply if no other target is near. */
 export function snapFrame(
   view: MultitrackView,
   frame: number,
   { exclude, moves, off }: SnapOptions = {},
 ): number {
   if (off || !view.app.prefs.get('snapping')) return Math.round(frame);
+  // Gestures that trim or stretch a clip exclude it. The clip joins its neighbours exactly.
+  const align = exclude ? undefined : alignToBeats(view);
   const targets =
-    typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude, moves);
+    typeof exclude === 'string' ? otherMarkers(view, exclude) : snapTargets(view, exclude, moves, align);
   const near = nearestSnapTarget(frame, targets, view.fpp);
-  if (near !== undefined) return Math.round(preferredBeat(view, frame, near) ?? near);
-  return Math.round(nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
+  return Math.round(near ?? nearestSnapTarget(frame, gridLines(gridSteps(view), frame), view.fpp) ?? frame);
 }
 
 /**
- * Finds the smallest move that snaps one of several edges to a target. The first edge prefers beats. `at` is the target,
- * or null.
+ * Finds the smallest move that snaps one of several edges to a target. `at` is the target, or null. In bars and beats,
+ * the first edge snaps to a marker or the playhead less than a pixel away, even if another edge is nearer to a beat.
  */
 export function snapEdges(
   view: MultitrackView,
@@ -66,9 +51,14 @@ export function snapEdges(
 ): { delta: number; at: number | null } {
   let best: { delta: number; at: number | null } = { delta: 0, at: null };
   if (off || !view.app.prefs.get('snapping')) return best;
+  if (snapsToBeats(view)) {
+    const [first] = edges;
+    const point = nearestSnapTarget(first, pointTargets(view), view.fpp);
+    if (point !== undefined && Math.abs(point - first) < view.fpp) return { delta: point - first, at: point };
+  }
   // Binary search: each edge is compared only with its two neighbours, since thousands of clips may move past thousands
   // of others.
-  const targets = Float64Array.from(snapTargets(view, exclude)).sort();
+  const targets = Float64Array.from(snapTargets(view, exclude, undefined, alignToBeats(view))).sort();
   const steps = gridSteps(view);
   let minDistance: number | undefined;
   for (const edge of edges) {
@@ -79,10 +69,7 @@ export function snapEdges(
     minDistance = Math.abs(at - edge);
     best = { delta: at - edge, at };
   }
-  if (best.at === null) return best;
-  const [first] = edges;
-  const beat = preferredBeat(view, first, first + best.delta);
-  return beat === undefined ? best : { delta: beat - first, at: beat };
+  return best;
 }
 
 function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
@@ -90,23 +77,51 @@ function otherMarkers({ doc }: MultitrackView, exclude: string): number[] {
   return [0, ...others.map(({ start }) => start)];
 }
 
-/** The snap targets of the session without the preview of the gesture. Only those in or near the view are included. */
-function snapTargets(
-  { app, doc, fpp }: MultitrackView,
-  exclude?: ReadonlySet<string>,
-  moves?: SnapExclusions['moves'],
-): number[] {
-  const { state, cursor, hasSelection, selection, view, pool } = doc;
-  const { markers, clips, loops } = app.prefs.get('snap');
+function snapsToBeats({ app }: MultitrackView): boolean {
+  return app.prefs.get('timeFormat') === 'bars' && app.prefs.get('snap').ruler;
+}
+
+/**
+ * Returns a function that moves the edges of clips onto beats less than a pixel away, in bars and beats. Nobody can see
+ * which of the two a cut or a clip is aimed at, and beside the beat it would be out of time.
+ */
+function alignToBeats(view: MultitrackView): (edge: number) => number {
+  const { app, doc, fpp } = view;
+  if (!snapsToBeats(view)) return (edge) => edge;
+  // Close up, the ruler divides beats. With these lines, clips that are dragged together would leave gaps.
+  const step = Math.max(rulerStepFrames(view), getBeatSeconds(app.timeOptions()) * doc.sampleRate);
+  // Clips that were cut at the playhead stay aligned to it. Otherwise, the next cut there could miss it.
+  const points = new Set(pointTargets(view));
+  return (edge) =>
+    points.has(edge) ? edge : (gridLinesNear(edge, step).find((beat) => Math.abs(beat - edge) < fpp) ?? edge);
+}
+
+/** The playhead, the edges of the selection, and markers. */
+function pointTargets({ app, doc }: MultitrackView, moves?: SnapExclusions['moves']): number[] {
+  const { state, cursor, hasSelection, selection } = doc;
   const targets = moves ? [0] : [0, cursor];
   if (hasSelection && moves !== 'selection') targets.push(selection.start, selection.end);
-  if (markers) targets.push(...markerEdges(state.markers));
+  if (app.prefs.get('snap').markers) targets.push(...markerEdges(state.markers));
+  return targets;
+}
+
+/** The snap targets of the session without the preview of the gesture. Only those in or near the view are included. */
+function snapTargets(
+  view: MultitrackView,
+  exclude?: ReadonlySet<string>,
+  moves?: SnapExclusions['moves'],
+  align = (edge: number) => edge,
+): number[] {
+  const { app, doc, fpp } = view;
+  const { state, pool } = doc;
+  const { clips, loops } = app.prefs.get('snap');
+  const targets = pointTargets(view, moves);
   const margin = 100 * fpp;
-  const [from, to] = [view.start - margin, view.end + margin];
+  const [from, to] = [doc.view.start - margin, doc.view.end + margin];
   for (const clip of state.clips) {
     const end = clipEnd(clip);
     if ((!clips && !loops) || exclude?.has(clip.id) || end < from || clip.start > to) continue;
-    if (clips) targets.push(clip.start, end);
+    if (clips) targets.push(align(clip.start), align(end));
     const length = loops && clip.loop ? sourceLength(pool, clip.sourceId) : 0;
     if (length === 0) continue;
     const firstLoopEdge = clip.start - clip.offset + length;
@@ -117,7 +132,7 @@ function snapTargets(
       loopEdge += length
     ) {
       if (targets.length >= maxTargets) break;
-      targets.push(loopEdge);
+      targets.push(align(loopEdge));
     }
   }
   return targets;
