@@ -89,9 +89,9 @@ export async function markMissingFiles(app: App): Promise<void> {
   for (const document of storedDocuments(app)) {
     const { path } = document.source;
     // Also checks documents with unsaved changes, since Undo would make them clean again.
-    if (!path || !document.savedState || !ombrixSdk()) continue;
+    if (!path || !document.savedState || document.isFileMissing || !ombrixSdk()) continue;
     const isMissing = await statCloudPath(path).then(() => false, isNotFound);
-    if (isMissing && document.source.path === path) document.markSaved(null);
+    if (isMissing && document.source.path === path) document.markFileMissing();
   }
 }
 

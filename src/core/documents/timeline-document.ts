@@ -76,6 +76,8 @@ export abstract class TimelineDocument<
   readonly history: History<State, Placement>;
   /** The state that was saved last. Null: never saved, such as a recovered file. */
   savedState: State | null;
+  /** Whether the file with the saved state was deleted. */
+  isFileMissing = false;
   saving?: Promise<boolean>;
   pendingEdit?: Promise<unknown>;
   view: Required<DocumentView> = { start: 0, end: 0, amp: 1 };
@@ -132,9 +134,12 @@ export abstract class TimelineDocument<
     return Math.max(this.length, this.sampleRate);
   }
 
-  /** Whether the current state is another one than the saved one. Undo to the saved state resets it. */
+  /**
+   * Whether the current state is another one than the saved one. Undo to the saved state resets it, unless the file was
+   * deleted.
+   */
   get dirty(): boolean {
-    return this.state !== this.savedState;
+    return this.isFileMissing || this.state !== this.savedState;
   }
 
   get hasUnsavedChanges(): boolean {
@@ -226,6 +231,13 @@ export abstract class TimelineDocument<
    */
   markSaved(state: State | null = this.state): void {
     this.savedState = state;
+    this.isFileMissing = false;
+    this.emit('change', { kind: 'saved' });
+  }
+
+  /** Marks all states as unsaved. The saved one stays in memory, since discarded edits are reverted to it. */
+  markFileMissing(): void {
+    this.isFileMissing = true;
     this.emit('change', { kind: 'saved' });
   }
 

@@ -5,6 +5,7 @@ import type { App } from '../../core/app';
 import { createMarker } from '../../core/documents/markers';
 import { readZip, writeZip } from '../../files/formats/zip';
 import { registerFiles } from '../../files/registration';
+import { markMissingFiles } from '../../files/replaced-files';
 import { saveDocument } from '../../files/save';
 import { installLocalSdk } from '../../host/local-sdk';
 import { SessionDocument } from '../../session/document';
@@ -321,6 +322,36 @@ test.each([false, true])(
     expect(again.state.channels[0].toArray(0, 1)).toEqual(new Float32Array([0.25]));
   },
 );
+
+test('reverts a file that was deleted to its last save when later edits are discarded', async () => {
+  const { app, session, insert } = await open();
+  const file = await insert(0.25);
+  const edit = (level: number) =>
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => level)] });
+  edit(0.5);
+  file.source = { type: 'ombrix', path: `${folder}/Deleted.wav` };
+  file.markSaved();
+  edit(0.9);
+  await markMissingFiles(app);
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  expect(levels(session)).toEqual(['0.50']);
+});
+
+test('a session stays unsaved when its deleted media file is closed', async () => {
+  const { app, session, insert } = await open();
+  session.rename('Song.qvsx');
+  const file = await insert(0.25);
+  await saveSession(app, session);
+  await app.closeDocument(session);
+  await globalThis.ombrix!.fs.discard!(file.source.path!);
+  await markMissingFiles(app);
+  const item = { name: 'Song.qvsx', path: `${folder}/Song.qvsx` };
+  const [opened] = (await app.files!.openItems([item])) as SessionDocument[];
+  await app.closeDocument(file, { force: true });
+  await opened.whenSettled();
+  expect(opened.dirty).toBe(true);
+});
 
 test('stores takes with their session on Save All, without asking for a path', async () => {
   const { app, session, insert } = await open();

@@ -56,7 +56,7 @@ export function revertUnsavedEdits(app: App, document: AudioDocument): void {
   const stored = storedState(document);
   for (const session of app.documents.filter(isSession)) {
     for (const source of linkedSources(session, document))
-      session.addPendingWork(revertSource(session, source, stored));
+      session.addPendingWork(revertSource(session, source, stored, document.isFileMissing));
   }
 }
 
@@ -77,13 +77,14 @@ async function revertSource(
   session: SessionDocument,
   source: PoolSource,
   stored: AudioState | null | Promise<AudioState | null>,
+  isFileMissing: boolean,
 ): Promise<void> {
   const { id, name } = source;
   // Without a promise, this takes effect synchronously.
   const state = stored instanceof Promise ? await stored : stored;
   if (state) {
     await updateSource(session, source, { name, state });
-    if (isInMediaFolder(source)) session.pool.markStored(id);
+    if (isInMediaFolder(source) && !isFileMissing) session.pool.markStored(id);
   } else if (source.stored?.channels) {
     session.pool.revertToStored(id);
     session.fitClips(id);
