@@ -76,9 +76,10 @@ export class Transport {
     return this.recordedSession !== null && this.recordedSession !== this.#app.active;
   }
 
-  /** Whether this document is playing. */
+  /** Whether this document is playing, apart from snippets while scrubbing. */
   plays(document: AppDocument | null): boolean {
-    return this.#app.engine.playing && document !== null && document === this.document;
+    const isPlaying = this.#app.engine.playing && !this.scrubbing;
+    return isPlaying && document !== null && document === this.document;
   }
 
   playheadOf(document: AppDocument): number {
@@ -127,7 +128,9 @@ export class Transport {
 
   /** Stops playback, whichever document is playing. */
   end(): void {
-    this.#onStopped(this.#app.engine.stop());
+    const frame = this.#app.engine.stop();
+    // A snippet of scrubbing may have begun far from where the playhead was dropped.
+    this.#onStopped(this.scrubbing ? this.playhead : frame);
   }
 
   togglePlay(): void | Promise<void> {

@@ -188,7 +188,7 @@ export class TimeRuler {
       },
       end() {
         const { engine, transport } = host.app;
-        const isPlaying = transport.plays(host.doc) && !transport.scrubbing && !transport.recordedSession;
+        const isPlaying = transport.plays(host.doc) && !transport.recordedSession;
         // Now there is time for one.
         if (!isClick && isPlaying) engine.addPreRoll();
       },

@@ -70,5 +70,5 @@ export function createLiveLoudness(app: App) {
 /** Whether a mono file is playing. The output has it on both channels, which together are 3 LU louder than the file. */
 function playsMono(app: App): boolean {
   const file = activeAudioDocument(app);
-  return file?.channelCount === 1 && app.transport.plays(file);
+  return file?.channelCount === 1 && app.transport.document === file;
 }

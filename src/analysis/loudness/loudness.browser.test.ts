@@ -178,10 +178,19 @@ test.each([
   expect((await measureLoudness(written)).integrated).toBeCloseTo(-23, 1);
 });
 
-test('the live loudness of a mono file is that of the file', async () => {
+test.each([
+  ['plays', () => app.play()],
+  [
+    'is scrubbed',
+    () => {
+      app.transport.scrubbing = true;
+      return app.engine.play();
+    },
+  ],
+])('the live loudness of a mono file is that of the file while it %s', async (_, start) => {
   openAudio(app, [tone(0.1, 5)]);
   await app.commands.run('fx.matchLoudness');
-  await app.play();
+  await start();
   await expect.element(page.getByText(/^Momentary -23\.0/)).toBeVisible();
   app.stop();
 });

@@ -43,8 +43,7 @@ export class LiveTrackControls implements TrackControls {
   }
 
   get playing(): boolean {
-    const { transport } = this.#app;
-    return transport.plays(this.#doc) && !transport.scrubbing;
+    return this.#app.transport.plays(this.#doc);
   }
 
   value(track: Track, param: TrackParameter, frame = this.#playhead): number {

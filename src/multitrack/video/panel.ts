@@ -90,7 +90,7 @@ export function createVideoPanel(app: App): PanelInstance {
     const duration = video.el.duration || source.duration || Number.POSITIVE_INFINITY;
     const latest = Math.max(0, duration - endMarginSeconds);
     const target = Math.min(latest, videoTimeAt(clip, nearest, sampleRate)!);
-    const isPlaying = time !== null && app.transport.plays(session) && !app.transport.scrubbing;
+    const isPlaying = time !== null && app.transport.plays(session);
     video.follow(target, isPlaying, source.fps, force);
   }
 

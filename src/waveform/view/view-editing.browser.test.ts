@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import type { AudioDocument } from '../../audio/audio-document';
 import type { App } from '../../core/app';
@@ -180,6 +180,17 @@ test('playback returns to where the playhead was dropped, however long it was he
   const release = await press(view.el.querySelector('.time-ruler')!, [200, 5], [500, 5]);
   await expect.poll(() => app.playhead).toBeGreaterThan(55_000);
   await release();
+  app.stop();
+  expect(doc.cursor).toBe(50_000);
+});
+
+test('while scrubbing, the playhead is at the pointer, and its moves do not interrupt the snippets', async () => {
+  app.prefs.set('scrubAudio', true);
+  const { doc, view } = await showAudio(app, [half]);
+  const seek = vi.spyOn(app.engine, 'seek');
+  await drag(view.el.querySelector('.time-ruler')!, [200, 5], [500, 5]);
+  expect(app.playhead).toBe(50_000);
+  expect(seek).not.toHaveBeenCalled();
   app.stop();
   expect(doc.cursor).toBe(50_000);
 });
