@@ -1,5 +1,6 @@
 import { openAudioDocuments } from '../../audio/audio-document';
 import type { App } from '../../core/app';
+import type { SessionDocument } from '../../session/document';
 import { isStored, type PoolSource } from '../../session/pool';
 import type { BackupSource } from './manifest';
 
@@ -9,6 +10,7 @@ import type { BackupSource } from './manifest';
  */
 export function describeBackupSource(
   app: App,
+  session: SessionDocument,
   source: PoolSource,
   startedAt: number,
   isKept: boolean,
@@ -19,9 +21,12 @@ export function describeBackupSource(
   const copy = document && stateRef && app.autosave?.copies.locationOf(document, stateRef);
   if (!copy) return { ...common, isChanged: document?.dirty ?? false };
   const { key, since = startedAt, origins, isInOrigins } = copy;
+  const isConverted = document.sampleRate !== session.sampleRate;
+  const facts = { ...common, isChanged: document.dirty, isConverted };
   // Autosave recovers what the backup does not have yet, such as a take, as a file, and the session finds it there.
-  if (!isKept && origins.length > 0)
-    return { ...common, isChanged: document.dirty, copy: origins[0], copiedSince: 0 };
+  if (!isKept && origins.length > 0) return { ...facts, copy: origins[0], copiedSince: 0 };
   const takes = isInOrigins ? origins : [];
-  return { ...common, isChanged: document.dirty, copy: key, copiedSince: since, takes };
+  // A take that the backup only has at another sample rate is recovered as a file, too.
+  const location = isConverted ? { original: takes.at(-1) } : { takes };
+  return { ...facts, copy: key, copiedSince: since, ...location };
 }

@@ -4,7 +4,9 @@ import { type AudioDocument, openAudioDocuments } from '../../audio/audio-docume
 import { SampleChannel } from '../../audio/samples';
 import type { App } from '../../core/app';
 import { Autosave } from '../../files/autosave/autosave';
+import { buildAutosaveRecord } from '../../files/autosave/record';
 import { offerRecovery, registerAutosave } from '../../files/autosave/registration';
+import { SampleFiles } from '../../files/autosave/sample-files';
 import { AutosaveStore } from '../../files/autosave/store';
 import { registerFiles } from '../../files/registration';
 import { reportStoredFile } from '../../files/replaced-files';
@@ -369,6 +371,57 @@ test('stores the newest audio of a file with each of two restored sessions', asy
   for (const file of openAudioDocuments(next.app)) await next.app.closeDocument(file);
   const [stored] = (await next.app.files!.openItems([{ name: 'Song.qvsx', path }])) as SessionDocument[];
   expect(levels(stored)).toEqual(['0.50', '0.90']);
+});
+
+test('shares a restored file only between sessions at the same sample rate', async () => {
+  const left = await openStored('rates');
+  const voice = left.openFile('Voice.wav', 0.1);
+  const others = [44_100, 44_100].map((sampleRate) =>
+    left.app.addDocument(new SessionDocument({ sampleRate })),
+  );
+  for (const session of [left.session, ...others]) {
+    await insertDocs(left.app, session, [voice]);
+    await left.backups.backup(session);
+  }
+
+  const { app, backups } = await openStored('next');
+  for (const manifest of await backups.check()) await backups.restore(manifest, { afterCrash: true });
+  const files = openAudioDocuments(app).filter(({ name }) => name.startsWith('Voice'));
+  expect(files.map(({ sampleRate }) => sampleRate)).toEqual([44_100, 48_000]);
+});
+
+test.each([
+  ['a recovered take', 4800, false, true],
+  ['a take that was edited after the backup', 4800, true, true],
+  ['the backup if the file of the take begins earlier', 4900, false, false],
+])('plays %s in a restored session at another sample rate', async (_, frames, isEdited, isLinked) => {
+  const key = crypto.randomUUID();
+  const left = await openStored('converted');
+  const { autosave } = left.app;
+  const take = left.openFile('Take.wav', 0.1);
+  const whole = { ...take.state, channels: [createChannel(frames, () => 0.1)] };
+  const record = { ...buildAutosaveRecord(take, key, 'converted'), frames };
+  await autosave!.store.write(whole, record, new SampleFiles(key));
+  const copy = autosave!.copies.of(take);
+  copy.origins.add(key);
+  copy.state = copy.originState = take.state;
+  const session = left.app.addDocument(new SessionDocument({ sampleRate: 44_100 }));
+  await insertDocs(left.app, session, [take]);
+  const manifest = await left.backups.backup(session);
+  if (isEdited) {
+    take.apply('Louder', { ...take.state, channels: [createChannel(4800, () => 0.9)] });
+    await autosave!.run();
+  }
+
+  const { app, backups } = await openStored('next');
+  app.sessionBackup = backups;
+  const inSessions = await app.multitrack!.takesInBackups();
+  const copies = (await app.autosave!.check()).filter(({ session: tab }) => tab === 'converted');
+  const [file] = await app.autosave!.recover(copies.filter((copy) => !inSessions.has(copy.key)));
+  const restored = await backups.restore(manifest, { afterCrash: true });
+  const [source] = restored.pool.values();
+  expect([file.sampleRate, source.docId === file.id]).toEqual([48_000, isLinked]);
+  expect(restored.sourceLength(source.id)).toBe(4410);
 });
 
 test.each([

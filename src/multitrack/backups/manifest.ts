@@ -62,15 +62,30 @@ export interface BackupSource {
   readonly isChanged: boolean;
   /** The key of the autosaved copy of that file. */
   readonly copy?: string;
+  /**
+   * Whether that file has another sample rate than the session, which plays a converted copy. Absent in backups of
+   * earlier versions.
+   */
+  readonly isConverted?: boolean;
   /** Copies that were written from this time on are at least as new as the backup. In milliseconds since 1970. */
   readonly copiedSince?: number;
   /** The keys of the autosaved takes, if they contain the whole current audio of the source. */
   readonly takes?: readonly string[];
+  /** The key of the autosaved take that converted audio was made from. */
+  readonly original?: string;
 }
 
 /** Keys are used as file names, so they consist of letters, digits and hyphens. */
 export function sanitizeKey(...parts: readonly (string | number)[]): string {
   return parts.join('-').replace(/[^a-z0-9-]/gi, '');
+}
+
+/**
+ * The key of an open file with the converted audio of a session. It differs from that of the original, so that sessions
+ * at other sample rates don't play the converted audio, and save it over the original.
+ */
+export function convertedKey(copy: string, sampleRate: number): string {
+  return `${copy}-${sampleRate}`;
 }
 
 export function isBackupManifest(stored: unknown): stored is BackupManifest {

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import { cloudParentPath, joinPath, storedVersion } from '../../files/sdk';
 import { parseSession } from '../../session/parse-session';
 import type { RecoveredMedia } from '../files/load-media';
-import type { BackupManifest, BackupSource } from './manifest';
+import { type BackupManifest, type BackupSource, convertedKey } from './manifest';
 
 /** The location of the newest audio of a source, if not in the backup. */
 export interface RecoveredSource extends RecoveredMedia {
@@ -20,9 +20,11 @@ export async function findRecoveredMedia(
   { afterCrash, keepsPath }: { afterCrash: boolean; keepsPath: boolean },
 ): Promise<ReadonlyMap<string, RecoveredSource>> {
   if (!afterCrash) return new Map();
-  const files = new Map(parseSession(text).sources.map(({ id, file }) => [id, file]));
+  const session = parseSession(text);
+  const { sampleRate } = session.state;
+  const files = new Map(session.sources.map(({ id, file }) => [id, file]));
   const find = async (known: BackupSource): Promise<RecoveredSource> => {
-    const { id, version = 0, isStored, isChanged, copy, copiedSince } = known;
+    const { id, version = 0, isStored, isChanged, copy, copiedSince, original } = known;
     const path = joinPath(cloudParentPath(source.path ?? ''), files.get(id) ?? '');
     const storedNow = version > 0 ? await storedVersion(path) : undefined;
     // Audio that was saved later is newer than any copy.
@@ -30,7 +32,13 @@ export async function findRecoveredMedia(
     const backedUp = media.find(({ file }) => file === files.get(id));
     // If the backup has the audio, a copy must not be older than that. Otherwise, any copy will do.
     const since = backedUp ? Math.min(copiedSince ?? 0, backedUp.heardAt ?? Number.POSITIVE_INFINITY) : 0;
-    const file = copy ? app.autosave?.copies.findRecovered(app, copy, since) : undefined;
+    const findFile = (key?: string, writtenSince = since) =>
+      key ? app.autosave?.copies.findRecovered(app, key, writtenSince) : undefined;
+    const take = findFile(original, 0);
+    // The file of a take can have additional audio at its start, which would shift the clips.
+    const isExact = take && Math.round((take.length * sampleRate) / take.sampleRate) === backedUp?.frames;
+    const converted = findFile(copy && convertedKey(copy, sampleRate));
+    const file = converted ?? findFile(copy) ?? (isExact ? take : undefined);
     // Two open files with the same path would overwrite each other.
     const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
     const usesMediaFile = storedNow === version && !isTaken;

@@ -6,7 +6,7 @@ import type { SessionDocument } from '../../session/document';
 import { parseSession } from '../../session/parse-session';
 import { loadSession } from '../files/load';
 import type { BackupAudio } from './backup-audio';
-import type { BackupManifest } from './manifest';
+import { type BackupManifest, convertedKey } from './manifest';
 import { findRecoveredMedia, type RecoveredSource } from './recovered-media';
 import type { BackupStore } from './store';
 
@@ -80,10 +80,11 @@ function adoptBackupMedia(
     audio.adoptKey(channels, item.key);
     const document = openAudioDocuments(app).find((open) => open.id === docId);
     if (!document) continue;
-    const { takes = [], copy, copiedSince = 0 } = backupSources.get(id) ?? {};
+    const { takes = [], copy, copiedSince = 0, isConverted } = backupSources.get(id) ?? {};
     app.autosave?.copies.adoptCopies(takes, document);
+    if (!copy || !recoveredSources.has(id)) continue;
     // Makes the copy available again if this page crashes before it has made a backup.
-    if (copy && recoveredSources.has(id))
-      app.autosave?.copies.registerRecovered({ key: copy, savedAt: copiedSince }, document);
+    const key = isConverted === false ? copy : convertedKey(copy, session.sampleRate);
+    app.autosave?.copies.registerRecovered({ key, savedAt: copiedSince }, document);
   }
 }

@@ -123,7 +123,7 @@ export class SessionBackup {
       const keys = new Set(media.map((item) => item.key));
       const sources = used.map((source) => {
         const isKept = keys.has(this.#audio.keyOf(source.channels) ?? '');
-        return describeBackupSource(this.#app, source, startedAt, isKept);
+        return describeBackupSource(this.#app, session, source, startedAt, isKept);
       });
       const offered = !this.#app.documents.includes(session);
       const manifest: BackupManifest = { ...facts, dirty: session.dirty, offered, media, sources };
