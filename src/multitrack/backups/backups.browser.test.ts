@@ -584,6 +584,40 @@ test('keeps a version that was saved after a crash, and restores the crashed one
   ]);
 });
 
+test('stores both versions of a media file that two tabs had edited before a crash', async () => {
+  document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+  installLocalSdk();
+  const media = '/local-device/Quavelle/Song_Media';
+  const edit = (file: AudioDocument, level: number) =>
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => level)] });
+  const left = await openStored('older');
+  left.session.rename('Song.qvsx');
+  const voice = left.openFile('Voice.wav', 0.1);
+  await insertDocs(left.app, left.session, [voice]);
+  await saveSession(left.app, left.session);
+  edit(voice, 0.3);
+  await left.app.autosave!.run();
+  const manifest = await left.backups.backup(left.session);
+  const other = await openStored('newer');
+  const item = { name: 'Voice.wav', path: `${media}/Voice.wav` };
+  edit((await other.app.files!.openItems([item]))[0] as AudioDocument, 0.7);
+  await other.app.autosave!.run();
+
+  const { app, backups } = await openStored('next');
+  const copies = await app.autosave!.check();
+  const [newer, older] = await app.autosave!.recover(
+    copies.filter(({ session }) => ['older', 'newer'].includes(session)),
+  );
+  const restored = await backups.restore(manifest, { afterCrash: true });
+  await saveSession(app, restored);
+  expect([newer, older].map(({ source }) => source.path)).toEqual([item.path, `${media}/Voice 2.wav`]);
+  await saveDocument(app, newer);
+  await app.closeDocument(restored);
+  for (const file of openAudioDocuments(app)) await app.closeDocument(file);
+  const [stored] = (await app.files!.openItems([{ name: 'Song.qvsx', path }])) as SessionDocument[];
+  expect(levels(stored)).toEqual(['0.50', '0.30']);
+});
+
 test('saves a backup that was opened as a new session beside the stored one', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();

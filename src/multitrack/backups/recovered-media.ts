@@ -40,7 +40,8 @@ export async function findRecoveredMedia(
     const converted = findFile(copy && convertedKey(copy, sampleRate));
     const file = converted ?? findFile(copy) ?? (isExact ? take : undefined);
     // Two open files with the same path would overwrite each other.
-    const isTaken = !file && !isStored && app.documents.some((document) => document.source.path === path);
+    const isOpen = app.documents.some((document) => document !== file && document.source.path === path);
+    const isTaken = isOpen && (file !== undefined || !isStored);
     const usesMediaFile = storedNow === version && !isTaken;
     return usesMediaFile ? { file, path, version, isNewer: !isStored } : { file, isNewer: isChanged };
   };
