@@ -39,6 +39,7 @@ test('a recording continues while another file is active, and is saved whole whe
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   const file = readFileSync(await (await download).path());
+  const headerBytes = 44;
   const bytesPerSecond = file.readUInt32LE(28);
-  expect(file.length / bytesPerSecond).toBeCloseTo(Number(seconds), 1);
+  expect(((file.length - headerBytes) / bytesPerSecond).toFixed(1)).toBe(seconds);
 });
