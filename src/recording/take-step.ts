@@ -124,7 +124,7 @@ export class TakeStep {
 }
 
 /** Finds the end of the last piece of the take that a channel contains, as a frame of the channel and of the take. */
-function findTakeEnd(
+export function findTakeEnd(
   take: readonly SampleChannel[],
   channel: SampleChannel,
 ): { end: number; takeEnd: number } | null {

@@ -447,6 +447,34 @@ describe('a running recording', () => {
     await expect.poll(findTake).toBeUndefined();
   });
 
+  test.each([
+    ['without its first and last frames', 100],
+    ['after silence', -100],
+  ])('serves as the exact copy of documents that contain it %s', async (_, start) => {
+    const write = vi.spyOn(store, 'write');
+    const files: AudioDocument[] = [];
+    await record(createTabId(), AudioDocument.blank(), {
+      document: undefined,
+      draft: AudioDocument.blank(),
+      async placeTake({ channels, sampleRate, frames }) {
+        const part = channels.map((channel) =>
+          SampleChannel.silence(-start).concat(channel.slice(start, frames - 100)),
+        );
+        for (const track of [part.slice(0, 1), part])
+          files.push(app.addDocument(new AudioDocument({ name: 'Track', sampleRate, channels: track })));
+        for (const file of files) file.savedState = null;
+        return { document: files[0], frames: files[0].length, sampleRate };
+      },
+    });
+    await copied(1);
+    await app.recorder!.stop();
+    await app.autosave!.run();
+    expect(write).not.toHaveBeenCalled();
+    const { channels } = await store.readAudio((await findTake())!, () => {}, new AbortController().signal);
+    const samplesOf = (audio: readonly SampleChannel[]) => audio.map((channel) => channel.toArray());
+    expect(samplesOf(channels)).toEqual(samplesOf(files[1].state.channels));
+  });
+
   test('is kept until all documents that contain parts of it have copies', async () => {
     const files: AudioDocument[] = [];
     await record(createTabId(), AudioDocument.blank(), {

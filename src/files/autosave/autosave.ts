@@ -1,4 +1,6 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
+import { fitChannels } from '../../audio/channels';
+import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import type { AppDocument } from '../../core/documents/document';
@@ -6,6 +8,7 @@ import { createMarker, sortMarkers } from '../../core/documents/markers';
 import { liveTabs } from '../../core/live-tabs';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import type { RecordedTake, Recording } from '../../recording/recording';
+import { findTakeEnd } from '../../recording/take-step';
 import { stripAudioExtension } from '../export/export-names';
 import { runFileTask } from '../file-task';
 import { detachFromFile, hasNewerFile } from '../outdated-documents';
@@ -14,11 +17,17 @@ import { freeStorageFor, isQuotaError, retryWithFreedQuota } from '../quota-erro
 import { markMissingFiles } from '../replaced-files';
 import { queueForDeletion, takeDeletionQueue } from './deletion-queue';
 import { DocumentCopies } from './document-copies';
-import { type AutosaveRecord, buildAutosaveRecord, type EarlierCopy, pickAutosaveDocuments } from './record';
+import {
+  type AutosaveRecord,
+  autosaveBytes,
+  buildAutosaveRecord,
+  type EarlierCopy,
+  pickAutosaveDocuments,
+} from './record';
 import { claimCopy, claimedCopies } from './recovery-claims';
-import { blocksOf } from './sample-files';
+import { blocksOf, sliceFrom } from './sample-files';
 import type { AutosaveStore } from './store';
-import { TakeCopy } from './take-copy';
+import { TakeCopy, type TakeExtent } from './take-copy';
 
 /** The advice for users if autosave fails. */
 const saveAdvice = () =>
@@ -253,10 +262,12 @@ export class Autosave {
     if (!copy) return;
     const files = take?.document ? [take.document, ...documentsContaining(this.#app, take)] : [];
     for (const file of files) this.copies.of(file).origins.add(copy.key);
-    const equivalents = files.filter((file) => containsOnlyTake(take!, file));
-    const copies = equivalents.map((document) => [this.copies.of(document), document.state] as const);
+    const extent = take?.document ? findTakeExtent(take, files) : null;
+    const copies = (extent ? files : []).map(
+      (document) => [this.copies.of(document), document.state] as const,
+    );
     const recorded = new Map(files.map((file) => [file.state, takeAsDocument(take!, file)]));
-    this.#takeEnd = copy.end().then(
+    this.#takeEnd = copy.end(extent).then(
       () => {
         for (const [file, state] of copies) file.state = file.originState = state;
         for (const [state, file] of recorded) {
@@ -369,13 +380,34 @@ function takeAsDocument(
   return file;
 }
 
-/** Whether a document contains a whole take and nothing else. */
-function containsOnlyTake({ channels, sampleRate }: RecordedTake, { length, state }: AudioDocument): boolean {
-  const blocks = blocksOf(channels);
-  // Sessions drop the audio from before playback began.
-  const isWhole = length > 0 && channels[0].length - length < sampleRate;
-  const isPlain = state.markers.length === 0 && Object.keys(state.meta).length === 0;
-  return isWhole && isPlain && [...blocksOf(state.channels)].every((block) => blocks.has(block));
+/** Returns the part of a take that documents consist of. Null: one has other contents, or lacks a second or more. */
+function findTakeExtent(
+  { channels, sampleRate }: RecordedTake,
+  documents: readonly AudioDocument[],
+): TakeExtent | null {
+  const [{ length: frames, state }] = documents;
+  const end = findTakeEnd(channels, state.channels[0])?.takeEnd;
+  if (!end || Math.abs(channels[0].length - frames) >= sampleRate) return null;
+  // Sessions drop the audio from before playback began. If the input started later, they begin with silence.
+  const part = channels.map((channel) => sliceFrom(channel.slice(0, end), end - frames));
+  const isPart = ({ state: { channels: own, markers, meta } }: AudioDocument) =>
+    markers.length === 0 &&
+    Object.keys(meta).length === 0 &&
+    describePieces(own) === describePieces(fitChannels({ channels: part }, own.length));
+  if (!documents.every(isPart)) return null;
+  return {
+    frames,
+    channels: Math.max(...documents.map(({ channelCount }) => channelCount)),
+    bytes: autosaveBytes({ length: end, channelCount: channels.length }),
+  };
+}
+
+/** Returns a text that is equal for channels with the same samples. */
+function describePieces(channels: readonly SampleChannel[]): string {
+  const pieces = channels.map((channel) =>
+    channel.pieces.map(({ block, offset, length }) => [block.id, offset, length]),
+  );
+  return JSON.stringify(pieces);
 }
 
 /**

@@ -25,6 +25,10 @@ export interface AutosaveRecord {
   readonly meta: MetadataRecord;
   /** In milliseconds since 1970. */
   readonly savedAt: number;
+  /**
+   * The size of the samples with a WAV header. The file of a take ends with the last frame of its document, but may start
+   * before the first one. If it starts later, the document begins with silence.
+   */
   readonly bytes: number;
   /** The location of the samples. Absent: in the single file of a take. */
   readonly layout?: SampleLayout;

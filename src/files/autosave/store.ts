@@ -1,10 +1,11 @@
+import { fitChannels } from '../../audio/channels';
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readBytes } from '../formats/bytes';
 import { isOrphan, writeOriginFile } from '../origin/origin-files';
 import { hasFile, openFolder } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
-import { readLayout, type SampleFiles } from './sample-files';
+import { readLayout, type SampleFiles, sliceFrom } from './sample-files';
 
 /**
  * Stores copies of unsaved audio in the origin private file system: samples in "{key}.1", "{key}.2" and so on or, for
@@ -29,10 +30,11 @@ export class AutosaveStore {
 
   /** Reads the audio in parts, since browsers fail to read a long recording at once. */
   async readAudio(
-    { key, layout, sampleRate: rate }: AutosaveRecord,
+    record: AutosaveRecord,
     report: (fraction: number) => void,
     signal: AbortSignal,
   ): Promise<{ sampleRate: number; channels: SampleChannel[] }> {
+    const { key, layout, sampleRate: rate } = record;
     const folder = await openFolder();
     const open = async (name: string) => (await folder.getFileHandle(name)).getFile();
     if (layout) return { sampleRate: rate, channels: await readLayout(layout, open, report, signal) };
@@ -43,7 +45,9 @@ export class AutosaveStore {
     const frames = Math.floor((file.size - headerBytes) / (pcm.channels * 4));
     const samples = { ...pcm, offset: headerBytes, frames };
     const channels = await decodePcmFile(file, samples, { signal, onProgress: report });
-    return { sampleRate, channels };
+    const start = (record.bytes - headerBytes) / (pcm.channels * 4) - record.frames;
+    const fitted = fitChannels({ channels }, record.channels);
+    return { sampleRate, channels: fitted.map((channel) => sliceFrom(channel, start)) };
   }
 
   /** Deletes the record first, since samples without a record are not offered for recovery. */

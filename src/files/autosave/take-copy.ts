@@ -6,7 +6,7 @@ import { Thread } from '../../engine/threads/thread';
 import { transfer } from '../../engine/threads/thread-protocol';
 import type { Recording } from '../../recording/recording';
 import { hasFile, openFolder } from './folder';
-import { autosaveBytes, buildAutosaveRecord } from './record';
+import { type AutosaveRecord, autosaveBytes, buildAutosaveRecord } from './record';
 import type { TakeProtocol } from './take-messages';
 import TakeWorker from './take-worker?worker&inline';
 
@@ -16,6 +16,9 @@ const updateSeconds = 1;
  * The maximum for one write if the disk is behind. Each write has a constant overhead, so larger ones catch up faster.
  */
 const maxWriteFrames = 16 * blockFrames;
+
+/** The part of a take that documents consist of, as properties of its record. */
+export type TakeExtent = Pick<AutosaveRecord, 'frames' | 'channels' | 'bytes'>;
 
 /**
  * Writes a take to a file while it is recorded. A thread appends one block at a time. What a slow or full disk has not
@@ -30,6 +33,8 @@ export class TakeCopy {
   readonly #thread = new Thread<TakeProtocol>(() => new TakeWorker());
   /** Frames written so far. */
   #written = 0;
+  /** The last record. Null: nothing was written yet. */
+  #record: AutosaveRecord | null = null;
   /** The length of the take at which the next update is due, in frames. */
   #nextLength = 0;
   #writing: Promise<void> | null = null;
@@ -52,12 +57,13 @@ export class TakeCopy {
     await this.#writing;
   }
 
-  /** Writes the rest, and closes the file. */
-  async end(): Promise<void> {
+  /** Writes the rest, and closes the file. With an extent, it becomes the copy of documents with that part of the take. */
+  async end(extent: TakeExtent | null): Promise<void> {
     try {
       await this.#writing?.catch(() => {});
       await this.#writeNew();
-      if (this.#written > 0) await this.#thread.run({ type: 'close' });
+      if (this.#record)
+        await this.#thread.run({ type: 'close', record: extent && { ...this.#record, ...extent } });
     } finally {
       this.#thread.end();
     }
@@ -78,6 +84,7 @@ export class TakeCopy {
       const channels = file.state.channels.map((channel) => channel.toArray(this.#written));
       await this.#thread.run(transfer({ type: 'append', record, channels }, channels));
       this.#written = end;
+      this.#record = record;
     }
   }
 

@@ -4,6 +4,6 @@ import type { AutosaveRecord } from './record';
 export interface TakeProtocol {
   request: /** More samples, with the record of all up to their end. */
     | { type: 'append'; record: AutosaveRecord; channels: readonly Float32Array<ArrayBuffer>[] }
-    /** Closes the file, which unlocks it for deletion. */
-    | { type: 'close' };
+    /** Closes the file, which unlocks it for deletion. A record replaces the last one, and truncates the file. */
+    | { type: 'close'; record: AutosaveRecord | null };
 }

@@ -12,7 +12,7 @@ let file: SyncAccessHandle | undefined;
 
 serveJobs<TakeProtocol>(async (request) => {
   if (request.type === 'append') await append(request.record, request.channels);
-  else file?.close();
+  else await close(request.record);
 });
 
 async function append(record: AutosaveRecord, channels: readonly Float32Array[]): Promise<void> {
@@ -21,5 +21,15 @@ async function append(record: AutosaveRecord, channels: readonly Float32Array[])
   writeAll(file, samples, record.bytes - samples.length);
   file.write(floatWavHeader(record.sampleRate, record.channels, record.frames), { at: 0 });
   file.flush();
+  await writeRecord(record);
+}
+
+async function close(record: AutosaveRecord | null): Promise<void> {
+  if (record) file?.truncate(record.bytes);
+  file?.close();
+  if (record) await writeRecord(record);
+}
+
+async function writeRecord(record: AutosaveRecord): Promise<void> {
   await writeText(await openFolder(), `${record.key}.json`, JSON.stringify(record));
 }
