@@ -3,6 +3,7 @@ import type { App } from '../../core/app';
 import { openMenuOnLongPress } from '../../core/shell/long-press-menu';
 import { createChannel } from '../commands/test-app';
 import { createEditorOnPage, drag, nextFrames, press, showAudio, touch } from './test-view';
+import type { WaveformView } from './waveform-view';
 
 /** 100 frames a pixel. */
 const channel = createChannel(100_000, (i) => Math.sin(i / 9));
@@ -45,11 +46,14 @@ test('a click near an edge of the selection moves the playhead onto it, and a sl
     [204, 20_100],
     [202.5, 20_050],
   ]) {
-    const release = await press(view.surface, [203, 100], [to, 100]);
-    await new Promise((resolve) => setTimeout(resolve, 450));
-    await release();
+    await nudge(view, 203, to);
     expect(doc.selection).toMatchObject({ start, end: 40_000 });
   }
+  app.prefs.set('snapping', true);
+  doc.setSelection(24_000, 40_000);
+  await nudge(view, 240, 241);
+  expect(doc.selection).toMatchObject({ start: 24_100, end: 40_000 });
+  app.prefs.set('snapping', false);
   // The mouse often slips during a click.
   await drag(view.surface, [404, 100], [405, 100], { time: Date.now() / 1000 });
   expect(doc.selection).toMatchObject({ start: 40_000, end: 40_000 });
@@ -178,3 +182,10 @@ test('a cancelled drag restores the selection', async () => {
   expect(doc.selection).toMatchObject({ start: 1000, end: 2000 });
   await release();
 });
+
+/** Holds the mouse button for longer than a click, and moves the pointer meanwhile. */
+async function nudge({ surface }: WaveformView, from: number, to: number): Promise<void> {
+  const release = await press(surface, [from, 100], [to, 100]);
+  await new Promise((resolve) => setTimeout(resolve, 450));
+  await release();
+}

@@ -48,8 +48,8 @@ export class SelectionDrag implements SurfaceDrag {
   readonly #threshold: number;
   /** The time from which a movement below the threshold is a nudge. */
   readonly #nudgeFrom: number;
-  /** The distance in frames of the dragged edge from the pointer. Only a nudge keeps it. */
-  #offset = 0;
+  /** The distance in frames of a nudged edge from the pointer. Null: no nudge. */
+  #offset: number | null = null;
   readonly #clickCount: number;
   readonly #before: { selection: DocumentSelection; cursor: number };
   /** The channels to select in. Undefined: unchanged. */
@@ -128,11 +128,15 @@ export class SelectionDrag implements SurfaceDrag {
   }
 
   #selectTo(x: number): void {
-    const { app, doc } = this.#view;
-    const exact = Math.min(doc.length, Math.max(0, this.#view.frameAt(x) + this.#offset));
-    const snapped = this.#view.snap(exact);
+    const { app, doc, fpp } = this.#view;
+    const exact = Math.min(doc.length, Math.max(0, this.#view.frameAt(x) + (this.#offset ?? 0)));
+    const target = this.#view.snap(exact);
+    // A nudge only snaps to the pixel where the edge is, or the edge would jump or stay.
+    const isNudge = this.#offset !== null && Math.abs(x - this.#x) < this.#threshold;
+    const isFar = Math.abs(target - exact) > fpp / devicePixelRatio / 2;
+    const snapped = isNudge && isFar ? Math.round(exact) : target;
     // If both ends snap to the same place, a short drag would select nothing. That is right only below one pixel.
-    const isShort = snapped === this.#anchor && Math.abs(exact - this.#exactAnchor) >= this.#view.fpp;
+    const isShort = snapped === this.#anchor && Math.abs(exact - this.#exactAnchor) >= fpp;
     const [anchor, frame] = isShort ? [this.#exactAnchor, Math.round(exact)] : [this.#anchor, snapped];
     if (!app.transport.plays(doc)) doc.setCursor(Math.min(anchor, frame), { silent: true });
     doc.setSelection(anchor, frame, { channels: this.#channels });
