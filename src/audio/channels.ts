@@ -11,6 +11,11 @@ export function fitChannels(
   return Array.from({ length: count }, (_, i) => channels[i] ?? channels.at(-1) ?? SampleChannel.empty());
 }
 
+/** Returns a channel from a frame on. If that is negative, the result begins with silence. */
+export function sliceFrom(channel: SampleChannel, start: number): SampleChannel {
+  return start < 0 ? SampleChannel.silence(-start).concat(channel) : channel.slice(start);
+}
+
 /**
  * Whether a conversion has to downmix: dropping the surplus channels would lose sound, such as the speech in the centre
  * of 5.1.

@@ -9,6 +9,7 @@ import { Prefs } from '../../core/prefs';
 import { AudioEngine } from '../../engine/engine';
 import type { SessionBackup } from '../../multitrack/backups/session-backup';
 import type { RecordOptions } from '../../recording/recorder';
+import type { RecordedTake } from '../../recording/recording';
 import { registerRecording } from '../../recording/registration';
 import { Autosave } from './autosave';
 import { AutosaveStore } from './store';
@@ -315,6 +316,22 @@ describe('a running recording', () => {
     registerRecording(app);
     await app.recorder!.start({ document, ...options });
   }
+  /** Starts a recording whose take is put into several files. The result is filled when it ends. */
+  async function recordTracks(split: (take: RecordedTake) => SampleChannel[][]): Promise<AudioDocument[]> {
+    const files: AudioDocument[] = [];
+    await record(createTabId(), AudioDocument.blank(), {
+      document: undefined,
+      draft: AudioDocument.blank(),
+      async placeTake(take) {
+        const { sampleRate, frames } = take;
+        for (const channels of split(take))
+          files.push(app.addDocument(new AudioDocument({ name: 'Track', sampleRate, channels })));
+        for (const file of files) file.savedState = null;
+        return { document: files[0], frames, sampleRate };
+      },
+    });
+    return files;
+  }
   const findTake = async () => (await store.list()).find(({ key }) => key === `${tab}-take1`);
   /** Resolves when that many seconds of the take are on the disk. */
   const copied = (seconds: number) =>
@@ -424,17 +441,7 @@ describe('a running recording', () => {
 
   test('serves as the copy of all documents that contain only this take', async () => {
     const write = vi.spyOn(store, 'write');
-    const files: AudioDocument[] = [];
-    await record(createTabId(), AudioDocument.blank(), {
-      document: undefined,
-      draft: AudioDocument.blank(),
-      async placeTake({ channels, sampleRate, frames }) {
-        for (const name of ['Track 1', 'Track 2'])
-          files.push(app.addDocument(new AudioDocument({ name, sampleRate, channels })));
-        for (const file of files) file.savedState = null;
-        return { document: files[0], frames, sampleRate };
-      },
-    });
+    const files = await recordTracks(({ channels }) => [[...channels], [...channels]]);
     await copied(0);
     await app.recorder!.stop();
     await app.autosave!.run();
@@ -452,19 +459,11 @@ describe('a running recording', () => {
     ['after silence', -100],
   ])('serves as the exact copy of documents that contain it %s', async (_, start) => {
     const write = vi.spyOn(store, 'write');
-    const files: AudioDocument[] = [];
-    await record(createTabId(), AudioDocument.blank(), {
-      document: undefined,
-      draft: AudioDocument.blank(),
-      async placeTake({ channels, sampleRate, frames }) {
-        const part = channels.map((channel) =>
-          SampleChannel.silence(-start).concat(channel.slice(start, frames - 100)),
-        );
-        for (const track of [part.slice(0, 1), part])
-          files.push(app.addDocument(new AudioDocument({ name: 'Track', sampleRate, channels: track })));
-        for (const file of files) file.savedState = null;
-        return { document: files[0], frames: files[0].length, sampleRate };
-      },
+    const files = await recordTracks(({ channels, frames }) => {
+      const part = channels.map((channel) =>
+        SampleChannel.silence(-start).concat(channel.slice(start, frames - 100)),
+      );
+      return [part.slice(0, 1), part];
     });
     await copied(1);
     await app.recorder!.stop();
@@ -476,19 +475,9 @@ describe('a running recording', () => {
   });
 
   test('is kept until all documents that contain parts of it have copies', async () => {
-    const files: AudioDocument[] = [];
-    await record(createTabId(), AudioDocument.blank(), {
-      document: undefined,
-      draft: AudioDocument.blank(),
-      async placeTake({ channels, sampleRate, frames }) {
-        for (const start of [0, frames >> 1]) {
-          const part = channels.map((channel) => channel.slice(start, start + (frames >> 1)));
-          files.push(app.addDocument(new AudioDocument({ name: `${start}`, sampleRate, channels: part })));
-        }
-        for (const file of files) file.savedState = null;
-        return { document: files[0], frames, sampleRate };
-      },
-    });
+    const files = await recordTracks(({ channels, frames }) =>
+      [0, frames >> 1].map((start) => channels.map((channel) => channel.slice(start, start + (frames >> 1)))),
+    );
     await copied(3);
     const { write } = store;
     vi.spyOn(console, 'error').mockReturnValue();

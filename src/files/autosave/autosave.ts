@@ -1,5 +1,5 @@
 import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
-import { fitChannels } from '../../audio/channels';
+import { fitChannels, sliceFrom } from '../../audio/channels';
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
@@ -25,7 +25,7 @@ import {
   pickAutosaveDocuments,
 } from './record';
 import { claimCopy, claimedCopies } from './recovery-claims';
-import { blocksOf, sliceFrom } from './sample-files';
+import { blocksOf } from './sample-files';
 import type { AutosaveStore } from './store';
 import { TakeCopy, type TakeExtent } from './take-copy';
 

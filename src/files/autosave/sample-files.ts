@@ -152,11 +152,6 @@ async function writeBlocks(file: OriginFile, blocks: readonly SampleBlock[]): Pr
   if (used > 0) await send();
 }
 
-/** Returns a channel from a frame on. If that is negative, the result begins with silence. */
-export function sliceFrom(channel: SampleChannel, start: number): SampleChannel {
-  return SampleChannel.silence(-start).concat(channel.slice(start));
-}
-
 export function blocksOf(channels: readonly SampleChannel[]): Set<SampleBlock> {
   return new Set(channels.flatMap(({ pieces }) => pieces.map(({ block }) => block)));
 }

@@ -1,11 +1,11 @@
-import { fitChannels } from '../../audio/channels';
+import { fitChannels, sliceFrom } from '../../audio/channels';
 import type { SampleChannel } from '../../audio/samples';
 import type { AudioState } from '../../audio/state';
 import { readBytes } from '../formats/bytes';
 import { isOrphan, writeOriginFile } from '../origin/origin-files';
 import { hasFile, openFolder } from './folder';
 import { type AutosaveRecord, headerBytes, isAutosaveRecord } from './record';
-import { readLayout, type SampleFiles, sliceFrom } from './sample-files';
+import { readLayout, type SampleFiles } from './sample-files';
 
 /**
  * Stores copies of unsaved audio in the origin private file system: samples in "{key}.1", "{key}.2" and so on or, for

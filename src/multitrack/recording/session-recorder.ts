@@ -1,5 +1,5 @@
 import { AudioDocument } from '../../audio/audio-document';
-import { SampleChannel } from '../../audio/samples';
+import { sliceFrom } from '../../audio/channels';
 import type { App } from '../../core/app';
 import { showCountdown } from '../../recording/preroll';
 import { punchRange } from '../../recording/punch-range';
@@ -177,11 +177,7 @@ export class SessionRecorder {
     // The input starts before playback, so that no audio is missing.
     const inputMixTime = this.#mixingTime(take, recorded);
     const leadFrames = Math.round(((playbackStart ?? inputMixTime) - inputMixTime) * session.sampleRate);
-    const channels = recorded.channels.map((channel) =>
-      leadFrames < 0
-        ? SampleChannel.silence(-leadFrames).concat(channel)
-        : channel.slice(Math.min(leadFrames, channel.length)),
-    );
+    const channels = recorded.channels.map((channel) => sliceFrom(channel, leadFrames));
     return placeTakes(this.#app, take, channels);
   }
 
