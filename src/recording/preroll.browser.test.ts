@@ -21,8 +21,19 @@ afterEach(async () => {
   app.engine.stop();
 });
 
-const isRolling = () =>
-  expect.poll(() => [app.recorder!.phase, app.engine.playing]).toEqual(['preroll', true]);
+/**
+ * Starts a recording and waits for its pre-roll. The output of a busy machine without a sound card can fail before that,
+ * which cancels the recording. Then it starts again.
+ */
+async function roll(command: 'transport.record' | 'transport.punchRoll'): Promise<{ end: Promise<unknown> }> {
+  const isRolling = () => app.recorder!.phase === 'preroll' && app.engine.playing;
+  let isCancelled = false;
+  const end = Promise.resolve(app.commands.run(command)).finally(() => {
+    isCancelled = true;
+  });
+  await expect.poll(() => isCancelled || isRolling()).toBe(true);
+  return isRolling() ? { end } : roll(command);
+}
 const isIdle = () => expect.poll(() => app.recorder!.active).toBe(false);
 const ramp = (frame: number) => Math.fround(frame / (4 * rate));
 const sampleAt = (frame: number) => file.state.channels[0].toArray(frame, frame + 1)[0];
@@ -31,13 +42,12 @@ test('opens the input, plays up to the selection and records over it', async () 
   app.prefs.set('prerollSeconds', 1);
   app.prefs.set('prerollCountdown', true);
   file.setSelection(rate / 2, rate);
-  const recording = app.commands.run('transport.record');
-  await isRolling();
+  const recording = await roll('transport.record');
   expect(app.engine.input?.stream.active).toBe(true);
   await expect.poll(() => document.querySelector('[role=status]')?.textContent).toBe('Recording in 1');
   expect(play).toHaveBeenCalledWith({ from: 0, to: rate / 2, loop: null, skip: null });
   expect(app.recording).toBe(false);
-  await recording;
+  await recording.end;
   expect([app.recording, document.querySelector('[role=status]')]).toEqual([true, null]);
   await isIdle();
   const around = [rate / 2 - 1, rate];
@@ -47,20 +57,18 @@ test('opens the input, plays up to the selection and records over it', async () 
 
 test('reaches the punch point if Loop Playback is switched on during the pre-roll', async () => {
   file.setSelection(rate, 2 * rate);
-  const rolling = app.commands.run('transport.punchRoll');
-  await isRolling();
+  const rolling = await roll('transport.punchRoll');
   await app.commands.run('transport.loop');
-  await rolling;
+  await rolling.end;
   expect(app.recording).toBe(true);
 });
 
 test('plays at least two seconds before a punch-in, which has no end without a selection', async () => {
   file.setCursor(3 * rate);
-  const rolling = app.commands.run('transport.punchRoll');
-  await isRolling();
+  const rolling = await roll('transport.punchRoll');
   expect(play).toHaveBeenCalledWith({ from: rate, to: 3 * rate, loop: null, skip: null });
   app.engine.seek(2.95 * rate);
-  await rolling;
+  await rolling.end;
   await expect.poll(() => file.length).toBeGreaterThan(4 * rate);
   expect(app.recording).toBe(true);
 });
@@ -73,10 +81,9 @@ test.each([
   ['closing the file', () => app.closeDocument(file)],
 ])('records nothing after %s during the pre-roll', async (_, cancel) => {
   file.setCursor(3 * rate);
-  const rolling = app.commands.run('transport.punchRoll');
-  await isRolling();
+  const rolling = await roll('transport.punchRoll');
   await cancel();
-  await rolling;
+  await rolling.end;
   expect([app.recorder!.active, app.engine.playing, app.engine.input]).toEqual([false, false, null]);
   expect(app.statusMessage).toBe('Pre-roll cancelled');
   expect([file.dirty, file.cursor]).toEqual([false, 3 * rate]);
