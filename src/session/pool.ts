@@ -47,6 +47,8 @@ export interface StoredMedia {
   readonly version?: number;
   /** The audio that was saved. Null: not saved yet. Absent: needs no saving, such as a render that can be repeated. */
   readonly channels?: readonly SampleChannel[] | null;
+  /** The state of the linked document that `channels` were made from, if it is known. */
+  readonly stateRef?: AudioState;
 }
 
 interface Derived {
@@ -111,7 +113,8 @@ export class MediaPool extends Map<string, PoolSource> {
 
   /** Frees the state of a closed file. */
   forgetFileState(id: string): void {
-    this.#updateSource(id, { stateRef: undefined });
+    const { stored } = this.get(id)!;
+    this.#updateSource(id, { stateRef: undefined, stored: stored && { ...stored, stateRef: undefined } });
   }
 
   /** Marks a render as pending. Until it is done, `placeholder` plays, by default the previous audio. */
@@ -153,8 +156,10 @@ export class MediaPool extends Map<string, PoolSource> {
    * changed since, and `path` is the file's current path.
    */
   markStored(id: string, written: StoredMedia = {}, path = this.get(id)?.path): void {
-    const { stored, channels } = this.get(id)!;
-    this.#updateSource(id, { stored: { ...stored, channels, ...written }, path });
+    const { stored, channels, stateRef } = this.get(id)!;
+    const isCurrent = (written.channels ?? channels) === channels;
+    const current = { channels, stateRef: isCurrent ? stateRef : undefined };
+    this.#updateSource(id, { stored: { ...stored, ...current, ...written }, path });
   }
 
   /**
@@ -162,9 +167,9 @@ export class MediaPool extends Map<string, PoolSource> {
    * edit of that file would replace the newer audio.
    */
   unlinkFromFile(id: string, version: number): void {
-    const { stored, channels } = this.get(id)!;
+    const { stored, channels, stateRef } = this.get(id)!;
     const path = stored?.path ?? null;
-    this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels } });
+    this.#updateSource(id, { docId: null, path, stored: { ...stored, version, channels, stateRef } });
   }
 
   /** Marks the audio of a source as saved, but in a download and not in the media folder. */
@@ -177,10 +182,10 @@ export class MediaPool extends Map<string, PoolSource> {
     this.#updateSource(id, { stored: undefined });
   }
 
-  /** Reverts a source to its stored audio. */
+  /** Reverts a source to its stored audio, and to the markers and metadata that its file had then. */
   revertToStored(id: string): void {
     const { stored, channels } = this.get(id)!;
-    this.#updateSource(id, { channels: stored?.channels ?? channels });
+    this.#updateSource(id, { channels: stored?.channels ?? channels, stateRef: stored?.stateRef });
   }
 
   #updateSource(id: string, patch: Partial<PoolSource>): void {

@@ -76,6 +76,8 @@ export abstract class TimelineDocument<
   readonly history: History<State, Placement>;
   /** The state that was saved last. Null: never saved, such as a recovered file. */
   savedState: State | null;
+  /** The time of the last save since the document was opened, as of `performance.now()`. 0: none. */
+  savedAt = 0;
   /** Whether the file with the saved state was deleted. */
   isFileMissing = false;
   saving?: Promise<boolean>;
@@ -231,6 +233,7 @@ export abstract class TimelineDocument<
    */
   markSaved(state: State | null = this.state): void {
     this.savedState = state;
+    if (state) this.savedAt = performance.now();
     this.isFileMissing = false;
     this.emit('change', { kind: 'saved' });
   }

@@ -18,6 +18,7 @@ import { openSource } from '../../session-work/media/media-files';
 import { clipRemixer } from '../../session-work/music/remixer';
 import { clipStretcher } from '../../session-work/renders/stretcher';
 import { createChannel, openAudio } from '../../waveform/commands/test-app';
+import { nextFrames } from '../../waveform/view/test-view';
 import { missingSources } from '../missing-sources';
 import { showSession } from '../test-session';
 import { buildSessionZip } from './archive';
@@ -322,6 +323,88 @@ test.each([false, true])(
     expect(again.state.channels[0].toArray(0, 1)).toEqual(new Float32Array([0.25]));
   },
 );
+
+test('keeps edits that were saved with the session when their file is closed without saving', async () => {
+  const { app, session } = await open();
+  session.rename('Song.qvsx');
+  const sound = app.files!.encodeWav([new Float32Array(4800).fill(0.25)], 48_000);
+  const [file] = (await app.files!.openItems([new File([sound], 'Voice.wav')])) as AudioDocument[];
+  await insertDocs(app, session, [file]);
+  const edit = (level: number) => {
+    const markers = [createMarker({ name: `Level ${level}`, start: 0 })];
+    file.apply('Edit', { ...file.state, markers, channels: [createChannel(4800, () => level)] });
+  };
+  edit(0.5);
+  await saveSession(app, session);
+  edit(0.9);
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  expect([levels(session), session.dirty]).toEqual([['0.50'], false]);
+  const source = session.pool.get(session.state.clips[0].sourceId)!;
+  expect(openSource(app, session, source).state.markers).toMatchObject([{ name: 'Level 0.5' }]);
+});
+
+test.each([
+  { discarded: 'the undo of an edit', sampleRate: 48_000 },
+  { discarded: 'the undo of an edit', sampleRate: 44_100 },
+  { discarded: 'an edit after another save', sampleRate: 48_000, savesAgain: true },
+])('a saved session keeps its sound when $discarded is discarded at $sampleRate Hz', async (row) => {
+  const { app, session } = await open();
+  const { sampleRate, savesAgain } = row;
+  const source = { type: 'ombrix', path: `${folder}/Voice.wav` } as const;
+  const file = openAudio(app, [createChannel(4800, () => 0.25)], { name: 'Voice.wav', sampleRate, source });
+  await insertDocs(app, session, [file]);
+  await saveSession(app, session);
+  const saved = levels(session);
+  const edit = (level: number) =>
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => level)] });
+  edit(0.5);
+  await session.whenSettled();
+  await saveDocument(app, file);
+  file.history.undo();
+  await session.whenSettled();
+  if (savesAgain) {
+    await saveSession(app, session);
+    edit(0.9);
+  }
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  expect([levels(session), session.dirty]).toEqual([saved, false]);
+});
+
+test.each([48_000, 44_100])(
+  'keeps edits at %i Hz that are being saved with the session when their file is closed',
+  async (sampleRate) => {
+    const { app, session } = await open();
+    const source = { type: 'ombrix', path: `${folder}/Voice.wav` } as const;
+    const file = openAudio(app, [createChannel(4800, () => 0.25)], { sampleRate, source });
+    await insertDocs(app, session, [file]);
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => 0.5)] });
+    const saving = saveSession(app, session);
+    await app.closeDocument(file, { force: true });
+    await saving;
+    await nextFrames(1);
+    await session.whenSettled();
+    const [{ sourceId }] = session.state.clips;
+    const [channel] = session.pool.get(sourceId)!.channels;
+    expect([channel.toArray(2000, 2001)[0].toFixed(2), session.dirty]).toEqual(['0.50', false]);
+  },
+);
+
+test('stays unsaved while a take that was saved as another file differs from its media', async () => {
+  const { app, session, insert } = await open();
+  const file = await insert(0.25);
+  await saveSession(app, session);
+  const edit = (level: number) =>
+    file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => level)] });
+  edit(0.5);
+  file.source = { type: 'ombrix', path: `${folder}/Interview.wav` };
+  await saveDocument(app, file);
+  edit(0.9);
+  await app.closeDocument(file, { force: true });
+  await session.whenSettled();
+  expect([levels(session), session.dirty]).toEqual([['0.50'], true]);
+});
 
 test('reverts a file that was deleted to its last save when later edits are discarded', async () => {
   const { app, session, insert } = await open();

@@ -120,6 +120,7 @@ export class MediaLoader {
       stateRef: state,
       stored: {
         channels: isStored ? channels : null,
+        stateRef: isStored ? state : undefined,
         ...(path && { path, version: version ?? source.modified }),
       },
     };

@@ -87,14 +87,17 @@ async function syncSources(sessions: readonly SessionDocument[], document: Audio
 /** Updates a source to a state of a file, unless `isCurrent` returns false after the conversion. */
 export async function updateSource(
   session: SessionDocument,
-  { id, stateRef, channels: before }: PoolSource,
+  { id, stateRef, stored, channels: before }: PoolSource,
   { name, state }: Pick<AudioDocument, 'name' | 'state'>,
   isCurrent = () => true,
 ): Promise<void> {
   if (stateRef === state || !isCurrent()) return;
-  const isSameSound = stateRef?.channels === state.channels && stateRef.sampleRate === state.sampleRate;
+  const isSameSound = (other?: AudioState) =>
+    other?.channels === state.channels && other.sampleRate === state.sampleRate;
   let channels = before;
-  if (!isSameSound) {
+  // Another conversion of the same sound would count as unsaved.
+  if (stored?.channels && isSameSound(stored.stateRef)) channels = stored.channels;
+  else if (!isSameSound(stateRef)) {
     const isSameRate = session.sampleRate === state.sampleRate;
     channels = isSameRate ? state.channels : await convertToSessionRate(session, state);
   }

@@ -2,6 +2,7 @@ import { AudioDocument, openAudioDocuments } from '../../audio/audio-document';
 import type { AudioState } from '../../audio/state';
 import type { App } from '../../core/app';
 import { stripExtension } from '../../core/file-names';
+import { memoize } from '../../core/memoize';
 import { isSession } from '../../core/session';
 import { openAudioFile } from '../../files/open';
 import { readCloudFile, storedVersion } from '../../files/sdk';
@@ -47,17 +48,23 @@ async function loadNewerVersion(session: SessionDocument, source: PoolSource, pa
 }
 
 /**
- * Reverts sources to the stored version when their file was closed without saving. A source that was only stored with
- * its session reverts to that, and one that was never stored keeps its audio.
+ * Reverts sources to what was saved last, with the file or with the session, when their file was closed without saving.
+ * A source that was never stored keeps its audio.
  */
 export function revertUnsavedEdits(app: App, document: AudioDocument): void {
   if (!document.dirty) return;
-  stopSyncing(document);
-  const stored = storedState(document);
-  for (const session of app.documents.filter(isSession)) {
-    for (const source of linkedSources(session, document))
-      session.addPendingWork(revertSource(session, source, stored, document.isFileMissing));
-  }
+  const sessions = app.documents.filter(isSession);
+  const revert = () => {
+    stopSyncing(document);
+    for (const session of sessions) {
+      for (const source of linkedSources(session, document))
+        session.addPendingWork(revertSource(session, source, document));
+    }
+  };
+  // A save in progress stores the edits, even if it still waits for their conversion.
+  const saves = sessions.flatMap(({ saving }) => saving ?? []);
+  if (saves.length > 0) void Promise.allSettled(saves).then(revert);
+  else revert();
 }
 
 /**
@@ -66,7 +73,10 @@ export function revertUnsavedEdits(app: App, document: AudioDocument): void {
  */
 export async function releaseConvertedAudio(app: App, document: AudioDocument): Promise<void> {
   for (const session of app.documents.filter(isSession)) {
-    if (linkedSources(session, document).length > 0) await session.whenSettled();
+    if (linkedSources(session, document).length > 0) {
+      await Promise.allSettled([session.saving]);
+      await session.whenSettled();
+    }
     for (const { id, stateRef } of linkedSources(session, document)) {
       if (stateRef && stateRef.sampleRate !== session.sampleRate) session.pool.forgetFileState(id);
     }
@@ -76,30 +86,36 @@ export async function releaseConvertedAudio(app: App, document: AudioDocument): 
 async function revertSource(
   session: SessionDocument,
   source: PoolSource,
-  stored: AudioState | null | Promise<AudioState | null>,
-  isFileMissing: boolean,
+  file: AudioDocument,
 ): Promise<void> {
-  const { id, name } = source;
+  const { id, name, stored } = source;
+  const path = stored?.path;
+  const isSessionNewer = session.savedAt >= file.savedAt;
+  // The source itself may still be waiting for the conversion of the file's last edits.
+  const isUnchanged = [stored?.channels, stored?.stateRef?.channels].includes(file.state.channels);
+  const isKept = stored?.channels && (isSessionNewer || isUnchanged);
+  const reading = isKept ? null : storedState(file);
   // Without a promise, this takes effect synchronously.
-  const state = stored instanceof Promise ? await stored : stored;
+  const state = reading instanceof Promise ? await reading : reading;
   if (state) {
     await updateSource(session, source, { name, state });
-    if (isInMediaFolder(source) && !isFileMissing) session.pool.markStored(id);
-  } else if (source.stored?.channels) {
+    if (path && path === file.source.path && !file.isFileMissing) session.pool.markStored(id);
+  } else if (stored?.channels) {
     session.pool.revertToStored(id);
     session.fitClips(id);
   }
   // Another tab may have stored a newer version in the meantime.
-  const path = source.stored?.path;
   if (path && isStored(session.pool.get(id)!)) await loadNewerVersion(session, session.pool.get(id)!, path);
 }
 
-/** The stored state of a file. Recovered files have never had it in memory, so it is read. */
-function storedState({ savedState, source, name }: AudioDocument) {
+/**
+ * The stored state of a closed file. Recovered files have never had it in memory, so it is read, once for all sessions.
+ */
+const storedState = memoize(({ savedState, source, name }: AudioDocument) => {
   if (savedState) return source.type === 'new' ? null : savedState;
   const { path, modified } = source;
   return path ? readState(path, name, modified).catch(() => null) : null;
-}
+});
 
 /** Null: the stored file has another version by now. */
 async function readState(path: string, name: string, version?: number): Promise<AudioState | null> {
