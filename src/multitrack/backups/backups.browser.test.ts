@@ -340,6 +340,44 @@ test('restores an edited stretch after a crash', async () => {
   expect(levels(restored)).toEqual(['0.30']);
 });
 
+test.each([
+  ['the session', '0.50', false],
+  ['the file, as a download', '0.60', true],
+])(
+  'a recovered file that is closed without saving goes back to what was saved with %s',
+  async (_, level, downloads) => {
+    document.documentElement.dataset.fabrinApp = crypto.randomUUID();
+    installLocalSdk();
+    const left = await openStored('discarded');
+    const edit = (file: AudioDocument, value: number) =>
+      file.apply('Edit', { ...file.state, channels: [createChannel(4800, () => value)] });
+    left.session.rename('Song.qvsx');
+    const voice = left.openFile('Voice.wav', 0.1);
+    await insertDocs(left.app, left.session, [voice]);
+    edit(voice, 0.5);
+    await saveSession(left.app, left.session);
+    voice.source = { type: 'local' };
+    edit(voice, 0.9);
+    await left.app.autosave!.run();
+    await left.backups.backup(left.session);
+
+    const { app, backups } = await openStored('next');
+    const copies = await app.autosave!.check();
+    const [file] = await app.autosave!.recover(copies.filter(({ session }) => session === 'discarded'));
+    const [manifest] = await backups.check();
+    const restored = await backups.restore(manifest, { afterCrash: true });
+    if (downloads) {
+      edit(file, 0.6);
+      file.source = { type: 'download' };
+      file.markSaved();
+      edit(file, 0.7);
+    }
+    await app.closeDocument(file, { force: true });
+    await restored.whenSettled();
+    expect(levels(restored).at(-1)).toBe(level);
+  },
+);
+
 test('stores the newest audio of a file with each of two restored sessions', async () => {
   document.documentElement.dataset.fabrinApp = crypto.randomUUID();
   installLocalSdk();

@@ -89,14 +89,16 @@ async function revertSource(
   file: AudioDocument,
 ): Promise<void> {
   const { id, name, stored } = source;
-  const path = stored?.path;
+  const { path, version = 0 } = stored ?? {};
   const isSessionNewer = session.savedAt >= file.savedAt;
   // The source itself may still be waiting for the conversion of the file's last edits.
   const isUnchanged = [stored?.channels, stored?.stateRef?.channels].includes(file.state.channels);
   const isKept = stored?.channels && (isSessionNewer || isUnchanged);
-  const reading = isKept ? null : storedState(file);
-  // Without a promise, this takes effect synchronously.
-  const state = reading instanceof Promise ? await reading : reading;
+  // After a crash, the audio that was saved with the session is not in memory. It may be newer than the file.
+  const isUnread = stored?.channels === null && isSessionNewer && version > (file.source.modified ?? 0);
+  const reading = isKept ? null : isUnread ? readState(path!, name, version) : storedState(file);
+  // Without a promise, this takes effect synchronously. If the audio can't be read, the source keeps what it has.
+  const state = reading instanceof Promise ? await reading.catch(() => null) : reading;
   if (state) {
     await updateSource(session, source, { name, state });
     if (path && path === file.source.path && !file.isFileMissing) session.pool.markStored(id);
@@ -114,7 +116,7 @@ async function revertSource(
 const storedState = memoize(({ savedState, source, name }: AudioDocument) => {
   if (savedState) return source.type === 'new' ? null : savedState;
   const { path, modified } = source;
-  return path ? readState(path, name, modified).catch(() => null) : null;
+  return path ? readState(path, name, modified) : null;
 });
 
 /** Null: the stored file has another version by now. */
