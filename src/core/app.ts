@@ -146,6 +146,10 @@ export class App extends Emitter<AppEvents> {
     return closing;
   }
 
+  isClosing(document: AppDocument): boolean {
+    return this.#pendingCloses.has(document);
+  }
+
   /** Returns `base` and `suffix`, with the first free number between them if a document already has that name. */
   uniqueName(base: string, suffix = ''): string {
     const names = new Set(this.documents.map((document) => document.name));

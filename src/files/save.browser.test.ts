@@ -511,6 +511,22 @@ test('Save offers a download if the storage rejects the file', async () => {
   write.mockRestore();
 });
 
+test('a recording stays unsaved if its download is not confirmed when it is closed', async () => {
+  const document = openDocument();
+  fill(document, 0.5);
+  app.commands.register([{ id: 'file.save', label: 'Save', run: () => saveDocument(app, document) }]);
+  const closing = app.closeDocument(document);
+  await press('Save changes?', 'Save');
+  await dialog('Save As').getByLabelText('Location:').selectOptions('download');
+  const downloading = nextDownload();
+  await press('Save As', 'Save');
+  await downloading;
+  // A second Enter in "Save As" lands here.
+  await expect.element(dialog('Close the File?')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  expect([await closing, document.dirty]).toEqual([false, true]);
+});
+
 test('a download instead of a file that exceeds the quota leaves the document unsaved', async () => {
   const source = { type: 'ombrix' as const, path: `${folder}/Full.wav` };
   const document = openDocument({ name: 'Full.wav', source });

@@ -94,7 +94,7 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   const delivery = await deliver(app, title, path, name, data, () => confirmNewest(document));
   if (!delivery) return false;
   const { stored } = delivery;
-  if (!stored && !confirmDownload(app, name)) return false;
+  if (!stored && !(await confirmDownload(app, document, name))) return false;
   document.source = stored ? { ...source, modified: versionOf(stored) } : { type: 'download' };
   document.markSaved(state);
   const clipping = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
@@ -132,7 +132,7 @@ export async function saveDocumentAs(
   const delivery = await deliver(app, title, targetPath, fileName, data, target.confirm);
   if (!delivery) return false;
   const { stored } = delivery;
-  if (mode === 'saveAs' && !stored && !confirmDownload(app, fileName)) return false;
+  if (mode === 'saveAs' && !stored && !(await confirmDownload(app, document, fileName))) return false;
   const path = stored && targetPath;
   if (path) addRecentFile(app, { name: fileName, path });
   if (mode === 'saveAs') {

@@ -212,7 +212,7 @@ async function download(
   if (!archive) return false;
   await downloadBlob(archive, fileName);
   if (!copy) {
-    if (!confirmDownload(app, fileName)) return false;
+    if (!(await confirmDownload(app, session, fileName))) return false;
     for (const source of sources) {
       const { id, channels } = source;
       if (channels.length > 0 && !isStored(source)) session.pool.markDownloaded(id, channels);
