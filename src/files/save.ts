@@ -9,6 +9,7 @@ import { fileExtension } from '../core/file-names';
 import type { FrameRange } from '../core/frame-range';
 import { displayPath, isInHostFolder, keepsFilesInBrowser } from '../core/storage-place';
 import { confirmDialog } from '../core/ui/dialog';
+import { playsThroughRack } from '../effect-ui/rack/rack-store';
 import type { CloudItem } from '../host/sdk';
 import { texts } from '../host/texts';
 import { confirmDownload } from './confirm-download';
@@ -99,7 +100,8 @@ async function save(app: App, document: AudioDocument, { saveAs }: SaveOptions):
   document.markSaved(state);
   const clipping = retagged ? '' : clippingNote(highestPeak(state.channels, 0, stateLength(state)), options);
   const result = stored ? savedText(name, path) : `Downloaded ${name}`;
-  app.setStatus(`${result}${clipping && `. ${clipping}`}`);
+  const rack = playsThroughRack(document) ? ' without applying its Effects Rack' : '';
+  app.setStatus(`${result}${rack}${clipping && `. ${clipping}`}`);
   warnOfUnsupportedFields(app, document, options);
   if (stored) {
     reportStoredFile(app, path, document);

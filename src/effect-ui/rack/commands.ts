@@ -1,8 +1,8 @@
 import { audioCommand, isNotRecording } from '../../audio/audio-command';
 import type { Command } from '../../core/command';
-import { activeRackSlots, createRack, type EffectsRack, rackIsActive } from '../../effects/rack/rack';
+import { createRack } from '../../effects/rack/rack';
 import { applyEffectsRack } from './apply-rack';
-import { getRack, setRack } from './rack-store';
+import { getRack, playsThroughRack, setRack } from './rack-store';
 
 export const rackCommands: Command[] = [
   {
@@ -35,12 +35,7 @@ export const rackCommands: Command[] = [
     id: 'fx.rackApply',
     label: 'Apply Effects Rack',
     enabled: (document, app) =>
-      document.length > 0 && changesSound(getRack(document)) && isNotRecording(document, app),
+      document.length > 0 && playsThroughRack(document) && isNotRecording(document, app),
     run: (_, app) => applyEffectsRack(app),
   }),
 ];
-
-/** Whether the rack has active effects other than meters. */
-function changesSound(rack: EffectsRack): boolean {
-  return rackIsActive(rack) && activeRackSlots(rack).some(({ definition }) => !definition.measureOnly);
-}

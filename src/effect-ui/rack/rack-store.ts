@@ -2,6 +2,7 @@ import { type AudioDocument, activeAudioDocument } from '../../audio/audio-docum
 import type { App } from '../../core/app';
 import type { EffectValues } from '../../effects/params';
 import {
+  activeRackSlots,
   createRack,
   createRackSlot,
   type EffectsRack,
@@ -31,9 +32,12 @@ export function getRack(document: AudioDocument): EffectsRack {
   return rack;
 }
 
-/** Whether the file plays through active effects. */
+/** Whether the file plays through an active rack that changes its sound. Meters don't, but its gains do. */
 export function playsThroughRack(document: AudioDocument): boolean {
-  return rackIsActive(racks.get(document));
+  const rack = racks.get(document);
+  if (!rackIsActive(rack)) return false;
+  const hasGain = rack.input + rack.output !== 0;
+  return hasGain || activeRackSlots(rack).some(({ definition }) => !definition.measureOnly);
 }
 
 export function setRack(app: App, document: AudioDocument, rack: EffectsRack): void {

@@ -55,6 +55,15 @@ test('applying a rack is one undo step, gives the sound that was played, and kee
   expect(app.commands.isEnabled('fx.rackApply')).toBe(false);
 });
 
+test('a rack with a meter alone changes the sound by its gains', async () => {
+  const file = openAudio(app, [createChannel(48_000, () => 0.5)]);
+  fill(file, ['loudnessMeter']);
+  expect(app.commands.isEnabled('fx.rackApply')).toBe(false);
+  fill(file, ['loudnessMeter'], { output: -6 });
+  await app.commands.run('fx.rackApply');
+  expect(file.state.channels[0].toArray(0, 1)[0]).toBeCloseTo(0.2506, 4);
+});
+
 test('applying a rack compensates its latency, and mixes its tail into the sound after the selection', async () => {
   const click = createChannel(48_000, (frame) => (frame === 20_000 ? 0.5 : 0));
   const file = openAudio(app, [click]);
