@@ -211,18 +211,14 @@ export class SessionDocument extends PooledDocument<SessionPlacement> {
   }
 
   /**
-   * Brings covered clips to the front, in all undo steps: a change of the view is neither undone nor saved. Returns
-   * false if none of them was covered.
+   * Brings covered clips to the front after a click. This can silence others, such as a take within a clip, so it can be
+   * undone. Successive clicks are one undo step. After Undo, this does nothing, since a click must not drop the redo
+   * steps.
    */
-  raiseClips(ids: Iterable<string>): boolean {
+  raiseClips(ids: Iterable<string>): void {
     const listed = expandGroups(this.state, ids);
-    if (!areCovered(this.state, listed)) return false;
-    const raised = new Map(
-      this.history.entries.map(({ state }) => [state, bringClipsToFront(state, listed)]),
-    );
-    if (this.savedState) this.savedState = raised.get(this.savedState) ?? this.savedState;
-    this.history.amendAll(raised.get(this.state)!, (state) => raised.get(state)!);
-    return true;
+    if (this.history.canRedo || !areCovered(this.state, listed)) return;
+    this.apply('Bring to Front', bringClipsToFront(this.state, listed), { coalesce: 'raise' });
   }
 
   /** Keeps the view when the length changes. */

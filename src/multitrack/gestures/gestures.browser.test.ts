@@ -243,6 +243,21 @@ test('keeps the time of a clip that is dragged to another track, despite other s
   expect(clip().start).toBe(10_000);
 });
 
+test('a click that brings a clip over a shorter take can be undone, and drops no redo steps', async () => {
+  const { session, lanes, clip, steps } = await open({ clipsToFront: true });
+  const take = createClip({ ...clip(), id: 'take', start: 12_000, length: 5000, z: 1 });
+  session.apply('Record', { ...session.state, clips: [clip(), take] });
+  const recorded = session.state;
+  await drag(lanes, [250, 90], [260, 90], [270, 90]);
+  expect(steps()).toEqual(['Record', 'Move Clip']);
+  session.history.undo();
+  await drag(lanes, [250, 90]);
+  expect([session.state, session.history.canRedo]).toEqual([recorded, true]);
+  session.history.dropRedo();
+  await drag(lanes, [200, 90]);
+  expect(steps()).toEqual(['Record', 'Bring to Front']);
+});
+
 test('a locked clip cannot be dragged', async () => {
   const { session, view, lanes, steps } = await open();
   session.changeClips('Lock Clip', ['a'], { locked: true });

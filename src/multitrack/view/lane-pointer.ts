@@ -66,6 +66,7 @@ export function handleLanePointer(view: MultitrackView): void {
           onClick(event);
           // Selected clips can also be dragged with a modifier key held. Only a click deselects them.
           if (wasSelected && hasModifier(event)) doc.selectClips([clip], 'toggle');
+          else if (view.app.prefs.get('clipsToFront')) doc.raiseClips([clip]);
           view.clickedClip = isPlain ? { id: clip, selection: doc.selectedClips } : null;
         };
       }
@@ -144,7 +145,6 @@ function canRemixToLength({ rect: { clip } }: ClipHit): boolean {
 
 function selectPressed({ doc, app }: MultitrackView, event: PointerEvent, hit: ClipHit): void {
   const { id } = hit.rect.clip;
-  if (isBodyHit(hit) && app.prefs.get('clipsToFront')) doc.raiseClips([id]);
   if (doc.selectedClips.has(id)) return;
   const adds = hasModifier(event) && isBodyHit(hit) && app.tool !== 'razor';
   doc.selectClips([id], adds ? 'add' : 'set');
