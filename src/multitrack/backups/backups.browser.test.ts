@@ -21,13 +21,15 @@ import { createChannel, openAudio } from '../../waveform/commands/test-app';
 import { saveSession } from '../files/save';
 import { replaceSourceAudio, showSession } from '../test-session';
 import { showRestoreSessionsDialog } from './dialogs';
-import { offerableBackups } from './manifest';
+import { type BackupManifest, offerableBackups } from './manifest';
 import { SessionBackup } from './session-backup';
 import { BackupStore } from './store';
 
 const store = new BackupStore();
 
 beforeEach(async () => {
+  // Queued behind manifests of the previous test. If their folder is deleted meanwhile, Chromium keeps it locked.
+  await store.writeManifest({ key: 'none' } as BackupManifest, { replaces: true });
   const root = await navigator.storage.getDirectory();
   await root.removeEntry('quavelle-session-backups', { recursive: true }).catch(() => {});
 });
