@@ -5,6 +5,9 @@ import { chromiumFlags, findChromium } from './scripts/tools.js';
 /** In milliseconds. Long, since tests are slow on a busy machine. */
 const testTimeout = 90_000;
 
+/** A page has several threads. With more pages at once, they interrupt each other's audio and video. */
+const maxWorkers = '50%';
+
 /**
  * Tests with real audio, storage and GPUs can fail on a busy machine. Only CI retries them, so that developers see
  * every failure.
@@ -20,6 +23,7 @@ export default defineConfig({
         test: {
           name: 'node',
           testTimeout,
+          maxWorkers,
           environment: 'node',
           include: ['{src,dsp,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
@@ -33,6 +37,7 @@ export default defineConfig({
           testTimeout,
           expect: { poll: { timeout: 15_000 } },
           retry,
+          maxWorkers,
           include: ['src/**/*.browser.test.ts'],
           browser: {
             enabled: true,
