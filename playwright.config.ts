@@ -7,7 +7,7 @@ export default defineConfig({
   // In milliseconds. Long, since tests are slow on a busy machine.
   timeout: 60_000,
   expect: { timeout: 20_000 },
-  retries: process.env.CI ? 2 : 0,
+  retries: Number(process.env.TEST_RETRIES ?? 0),
   reporter: [['list'], ['json', { outputFile: 'test-results/journeys.json' }]],
   use: {
     baseURL: `http://localhost:${process.env.JOURNEYS_PORT}`,

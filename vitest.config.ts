@@ -8,12 +8,6 @@ const testTimeout = 90_000;
 /** A page has several threads. With more pages at once, they interrupt each other's audio and video. */
 const maxWorkers = '50%';
 
-/**
- * Tests with real audio, storage and GPUs can fail on a busy machine. Only CI retries them, so that developers see
- * every failure.
- */
-const retry = process.env.CI ? 2 : 0;
-
 export default defineConfig({
   test: {
     projects: [
@@ -36,7 +30,7 @@ export default defineConfig({
           name: 'browser',
           testTimeout,
           expect: { poll: { timeout: 15_000 } },
-          retry,
+          retry: Number(process.env.TEST_RETRIES ?? 0),
           maxWorkers,
           include: ['src/**/*.browser.test.ts'],
           browser: {

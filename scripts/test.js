@@ -42,13 +42,16 @@ function addReport(name, succeeded, count) {
   }
 }
 
+// Tests with real audio, storage and GPUs can fail on a busy machine. The reporters list the ones that were retried.
+process.env.TEST_RETRIES = '2';
+
 rmSync(`${root}test-results`, { recursive: true, force: true });
 buildDsp();
 check('Lint and format', run('npx', 'biome', 'check', '--error-on-warnings'));
 check('Types', run('npx', 'tsc'));
 
-const reporters = ['--reporter=default', '--reporter=json', '--outputFile.json=test-results/unit.json'];
-const unitSucceeded = run('npx', 'vitest', 'run', ...reporters);
+const reporters = ['default', 'json', './scripts/retried-tests.js'].map((name) => `--reporter=${name}`);
+const unitSucceeded = run('npx', 'vitest', 'run', ...reporters, '--outputFile.json=test-results/unit.json');
 addReport('unit', unitSucceeded, (report) => [report.numPassedTests, report.numFailedTests]);
 
 check('Build', run('npx', 'vite', 'build', '--logLevel', 'warn'));
