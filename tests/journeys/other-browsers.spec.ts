@@ -122,7 +122,7 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       await waitForStatus(browser, 'Recording...');
       await browser.waitFor(() => {
         const time = document.querySelector('[aria-label="Playhead time"]')!.textContent!;
-        return Number(time.split(':')[1]) > 1;
+        return Number(time.split(':')[1]) > 3;
       });
       await browser.press(' ');
       await waitForStatus(browser, 'Recorded');
@@ -130,9 +130,10 @@ for (const engine of ['Firefox', 'WebKit'] as const) {
       await waitForStatus(browser, '0:00.000');
       await browser.press('Control+Shift+z');
       const file = await exportFile(browser, 'Wave PCM (*.wav)');
-      // The simulated microphones send a continuous tone, but on a busy machine that of WebKit has gaps.
-      const samples = lastSamples(file, 48_000);
-      expect(samples.filter((sample) => sample !== 0).length).toBeGreaterThan(24_000);
+      // Three seconds in stereo. The simulated microphones send a continuous tone, but on a busy machine, that of WebKit
+      // has gaps of half a second.
+      const samples = lastSamples(file, 3 * 48_000 * 2);
+      expect(samples.filter((sample) => sample !== 0).length).toBeGreaterThan(samples.length / 2);
     });
 
     test(`${engine} recovers all samples of a file after a crash`, async ({ baseURL }) => {
