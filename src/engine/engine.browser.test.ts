@@ -50,7 +50,8 @@ test('sends source audio around the playhead to the mixer, and drops the rest', 
   engine.seek(480_000);
   const sent = commands();
   expect(indices('chunk', sent)).toEqual([13, 14, 15, 16, 17, 18, 19, 20]);
-  expect(indices('drop', sent)).toEqual([0, 1, 2, 3, 4, 5]);
+  // Nothing is dropped while a new graph fades in.
+  await expect.poll(() => indices('drop', [...sent, ...commands()])).toEqual([0, 1, 2, 3, 4, 5]);
   engine.setLoop({ start: 0, end: rate });
   expect(indices('chunk', commands())).toEqual([0, 1, 2, 3, 4, 5]);
   commands();
