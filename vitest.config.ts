@@ -1,4 +1,5 @@
 import { playwright } from '@vitest/browser-playwright';
+import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 import { chromiumFlags, findChromium } from './scripts/tools.js';
 
@@ -7,6 +8,17 @@ const testTimeout = 90_000;
 
 /** A page has several threads. With more pages at once, they interrupt each other's audio and video. */
 const maxWorkers = '50%';
+
+/** Vitest encodes the path of a test that mocks a module, and fails to find the module if a folder is called "My Music". */
+const decodedImporters: Plugin = {
+  name: 'decoded-importers',
+  enforce: 'pre',
+  resolveId(source, importer) {
+    if (!importer?.includes('%')) return null;
+    const path = decodeURI(importer);
+    return this.resolve(source, path.slice(path.lastIndexOf(this.environment.config.root)));
+  },
+};
 
 export default defineConfig({
   test: {
@@ -26,6 +38,7 @@ export default defineConfig({
       {
         // Code that uses the page, storage, audio or the GPU: *.browser.test.ts.
         extends: './vite.config.ts',
+        plugins: [decodedImporters],
         test: {
           name: 'browser',
           testTimeout,

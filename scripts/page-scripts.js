@@ -1,4 +1,5 @@
 import { build } from 'vite';
+import { root } from './steps.js';
 
 /** Blocking scripts, by the file name under which the page loads them. */
 const entries = new Map([
@@ -31,7 +32,7 @@ export function pageScripts() {
 /** @param {string} entry */
 async function bundle(entry) {
   const built = await build({
-    root: new URL('..', import.meta.url).pathname,
+    root,
     configFile: false,
     publicDir: false,
     logLevel: 'warn',

@@ -5,12 +5,12 @@ import { fileURLToPath } from 'node:url';
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /**
- * Runs a program in the project's folder. Returns whether it succeeded.
- * @param {string} command
- * @param {string[]} args
+ * Runs a command line in the project's folder. Returns whether it succeeded.
+ * @param {string} commandLine
  */
-export function run(command, ...args) {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
+export function run(commandLine) {
+  // On Windows, npm and npx are batch files, which only a shell can start.
+  const { status } = spawnSync(commandLine, { cwd: root, stdio: 'inherit', shell: true });
   return status === 0;
 }
 
@@ -20,10 +20,10 @@ export function installPackages() {
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(`${root}package-lock.json`).mtimeMs)
     return;
   process.env.PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD = '1';
-  if (!run('npm', 'ci', '--no-audit', '--no-fund')) process.exit(1);
+  if (!run('npm ci --no-audit --no-fund')) process.exit(1);
 }
 
 /** Compiles the DSP module, which the page, the tests and the build all load. */
 export function buildDsp() {
-  if (!run('npx', 'asc', '--config', 'dsp/asconfig.json', '--target', 'release')) process.exit(1);
+  if (!run('npx asc --config dsp/asconfig.json --target release')) process.exit(1);
 }

@@ -47,15 +47,15 @@ process.env.TEST_RETRIES = '2';
 
 rmSync(`${root}test-results`, { recursive: true, force: true });
 buildDsp();
-check('Lint and format', run('npx', 'biome', 'check', '--error-on-warnings'));
-check('Types', run('npx', 'tsc'));
+check('Lint and format', run('npx biome check --error-on-warnings'));
+check('Types', run('npx tsc'));
 
-const reporters = ['default', 'json', './scripts/retried-tests.js'].map((name) => `--reporter=${name}`);
-const unitSucceeded = run('npx', 'vitest', 'run', ...reporters, '--outputFile.json=test-results/unit.json');
+const reporters = '--reporter=default --reporter=json --reporter=./scripts/retried-tests.js';
+const unitSucceeded = run(`npx vitest run ${reporters} --outputFile.json=test-results/unit.json`);
 addReport('unit', unitSucceeded, (report) => [report.numPassedTests, report.numFailedTests]);
 
-check('Build', run('npx', 'vite', 'build', '--logLevel', 'warn'));
-const journeysSucceeded = run('npx', 'playwright', 'test');
+check('Build', run('npx vite build --logLevel warn'));
+const journeysSucceeded = run('npx playwright test');
 addReport('journeys', journeysSucceeded, ({ stats }) => [stats.expected + stats.flaky, stats.unexpected]);
 
 console.log(`${passed} passed, ${failed} failed`);
