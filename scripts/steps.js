@@ -14,8 +14,13 @@ export function run(commandLine) {
   return status === 0;
 }
 
-/** Installs the packages if they are missing or older than the lock file. */
+/** Installs the packages if they are missing or older than the lock file. Exits if Node.js is too old for them. */
 export function installPackages() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    console.error(`Quavelle needs Node.js 20.19 or later, and this is ${process.versions.node}.`);
+    process.exit(1);
+  }
   const installed = `${root}node_modules/.package-lock.json`;
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(`${root}package-lock.json`).mtimeMs)
     return;
