@@ -19,6 +19,16 @@ const libraries = {
 
 const browserNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
+/** Where browsers are on systems that don't add them to PATH. */
+const browserPaths = [
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  '/Applications/Chromium.app/Contents/MacOS/Chromium',
+  '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  `${process.env.ProgramFiles}\\Google\\Chrome\\Application\\chrome.exe`,
+  `${process.env.LOCALAPPDATA}\\Google\\Chrome\\Application\\chrome.exe`,
+  `${process.env['ProgramFiles(x86)']}\\Microsoft\\Edge\\Application\\msedge.exe`,
+];
+
 /**
  * Flags that enable audio output and a simulated microphone without user interaction, and disable background requests.
  */
@@ -38,12 +48,13 @@ export const chromiumFlags = [
  */
 export function findTool(name) {
   const folders = (process.env.PATH ?? '').split(delimiter);
-  return folders.map((folder) => join(folder, name)).find(isExecutable);
+  const fileName = process.platform === 'win32' ? `${name}.exe` : name;
+  return folders.map((folder) => join(folder, fileName)).find(isExecutable);
 }
 
-/** The browser for the tests: `CHROMIUM` when it is set, else the first one on PATH. */
+/** The browser for the tests: `CHROMIUM` when it is set, else the first one that is installed. */
 export function findChromium() {
-  return process.env.CHROMIUM ?? browserNames.map(findTool).find(Boolean);
+  return process.env.CHROMIUM ?? browserNames.map(findTool).find(Boolean) ?? browserPaths.find(isExecutable);
 }
 
 /**
