@@ -94,10 +94,10 @@ test('assembles Opus packets that span pages, and continues after damage', async
 });
 
 test('reports missing and truncated pages of an Ogg file', async () => {
-  const page = (sequence: number) =>
+  const page = (sequence: number, granule = sequence) =>
     buildOggPage({
       flags: 0,
-      granule: sequence,
+      granule,
       serial: 1,
       sequence,
       lacing: [8],
@@ -113,6 +113,8 @@ test('reports missing and truncated pages of an Ogg file', async () => {
   expect(await read(page(1), page(3), page(4).slice(0, 30))).toEqual([false, true, 'damage', 'break']);
   // A recording that starts in the middle of a broadcast.
   expect(await read(page(0), page(700))).toEqual([false, false]);
+  // Cover art in the headers.
+  expect(await read(page(0), page(1, -1), page(2, 0), page(3))).toEqual([false, false, false, false]);
 });
 
 test('finds the frames of a FLAC file with damaged metadata, in a few pieces', async () => {

@@ -41,7 +41,9 @@ export async function* readOggPages(
       const { serial, sequence, granule } = page;
       const followsGap = at > end || sequence > (sequences.get(serial) ?? sequence) + 1;
       if (followsGap) watcher?.onDamage();
-      if (granule !== 0) sequences.set(serial, sequence);
+      // Headers with cover art also have pages on which no packet ends, with a granule position of -1.
+      if (granule === 0) sequences.delete(serial);
+      else sequences.set(serial, sequence);
       end = page.end;
       yield { ...page, followsGap };
     }
