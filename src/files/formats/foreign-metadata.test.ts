@@ -79,6 +79,21 @@ test('every format preserves foreign metadata together with the fields', async (
   }
 });
 
+test('reads the own tags of a FLAC file after an ID3 tag', () => {
+  const file = (meta: MetadataRecord) => {
+    const comments = buildVorbisComment(meta, '', [part('vorbis-comment', '', 'LABEL=L')]);
+    const blocks = Uint8Array.from([6, 0, 0, 1, 9, 0x84, 0, 0, comments.length]);
+    return joinBytes([buildId3Tag({ title: 'Short', album: 'A' })!, latin1Bytes('fLaC'), blocks, comments]);
+  };
+  expect(readTags(file({ title: 'Long' }))).toEqual({ title: 'Long', album: 'A' });
+  expect(readForeignTags(file({})).map(({ kind }) => kind)).toEqual(['flac-block', 'vorbis-comment']);
+});
+
+test('leaves out a FLAC picture beyond the bytes that are searched for tags', () => {
+  const file = Uint8Array.from([...latin1Bytes('fLaC'), 6, 0, 0, 1, 9, 0x86, 0, 0, 3, 9, 9]);
+  expect(readForeignTags(file).map(({ body }) => body.length)).toEqual([1]);
+});
+
 test('drops the ISRC from parts of a recording in all formats', () => {
   const kept = [part('vorbis-comment', '', 'LYRICS=ISRC'), part('info', 'ISRC', 'The source')];
   const code = part('id3v2.3', 'TSRC', '\0DEA123456789');

@@ -1,5 +1,6 @@
 import type { MetadataRecord } from '../../audio/state';
 import { joinBytes } from './bytes';
+import { isFlacFile } from './flac-info';
 import type { ForeignMetadata } from './foreign-metadata';
 import { buildId3Tag, id3TagSize, readForeignFrames, readId3 } from './id3';
 import { readForeignAtoms, readMp4Tags } from './mp4-tags';
@@ -10,8 +11,9 @@ import { readForeignComments, readVorbisComment } from './vorbis-comment';
 export function readTags(bytes: Uint8Array): MetadataRecord {
   try {
     const start = fourCc(bytes, 0);
+    const flac = skipId3Tag(bytes);
+    if (isFlacFile(flac)) return { ...readId3(bytes), ...readVorbisComment(findFlacComments(flac)) };
     if (start.startsWith('ID3')) return readId3(bytes);
-    if (start === 'fLaC') return readVorbisComment(findFlacComments(bytes));
     if (start === 'OggS') return readVorbisComment(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readMp4Tags(bytes);
   } catch {
@@ -24,15 +26,20 @@ export function readTags(bytes: Uint8Array): MetadataRecord {
 export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
   try {
     const start = fourCc(bytes, 0);
+    const flac = skipId3Tag(bytes);
+    if (isFlacFile(flac)) return [...readForeignBlocks(flac), ...readForeignComments(findFlacComments(flac))];
     if (start.startsWith('ID3')) return readForeignFrames(bytes);
-    if (start === 'fLaC')
-      return [...readForeignBlocks(bytes), ...readForeignComments(findFlacComments(bytes))];
     if (start === 'OggS') return readForeignComments(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readForeignAtoms(bytes);
   } catch {
     // The tag is truncated.
   }
   return [];
+}
+
+/** Some CD rippers add an ID3 tag to FLAC files, before their own tags. */
+function skipId3Tag(bytes: Uint8Array): Uint8Array {
+  return bytes.subarray(id3TagSize(bytes));
 }
 
 /**
@@ -71,11 +78,13 @@ function isIsrc({ kind, id, body }: ForeignMetadata): boolean {
 
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
 
+/** Ends before a truncated block, since other programs reject files with an incomplete picture. */
 function* readFlacBlocks(bytes: Uint8Array): Generator<{ type: number; body: Uint8Array }> {
   for (let at = 4, isLast = false; !isLast && at + 4 <= bytes.length; ) {
     const [header, high, middle, low] = bytes.subarray(at, at + 4);
     const start = at + 4;
     at = start + ((high << 16) | (middle << 8) | low);
+    if (at > bytes.length) return;
     yield { type: header & 0x7f, body: bytes.subarray(start, at) };
     isLast = (header & 0x80) !== 0;
   }
