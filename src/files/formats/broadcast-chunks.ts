@@ -2,8 +2,8 @@ import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter, viewOf } from './bytes';
 import { buildChunk } from './chunks';
 import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
-import { cleanMetadata, cleanTagText } from './metadata';
-import { chunkText, fitText, utf8Bytes } from './text';
+import { cleanMetadata } from './metadata';
+import { fitText, terminatedText, utf8Bytes } from './text';
 
 /** Consecutive text fields of fixed width. */
 type Layout = readonly (readonly [field: string, width: number])[];
@@ -52,7 +52,7 @@ export function readBext(body: Uint8Array): MetadataRecord {
   return cleanMetadata({
     ...readLayout(body, 0, bextLayout),
     bextTimeRef: timeReference || '',
-    bextCodingHistory: cleanTagText(chunkText(body.subarray(codingHistoryAt))),
+    bextCodingHistory: terminatedText(body.subarray(codingHistoryAt)),
   });
 }
 
@@ -95,8 +95,8 @@ export function readCart(body: Uint8Array): MetadataRecord {
   if (body.length < cartUrlAt) return {};
   return cleanMetadata({
     ...readLayout(body, 4, cartLayout),
-    cartUrl: cleanTagText(chunkText(body.subarray(cartUrlAt, tagTextAt))),
-    cartTagText: cleanTagText(chunkText(body.subarray(tagTextAt))),
+    cartUrl: terminatedText(body.subarray(cartUrlAt, tagTextAt)),
+    cartTagText: terminatedText(body.subarray(tagTextAt)),
   });
 }
 
@@ -141,7 +141,7 @@ function readLayout(body: Uint8Array, start: number, layout: Layout): Record<str
   const record: Record<string, string> = {};
   let at = start;
   for (const [field, width] of layout) {
-    record[field] = cleanTagText(chunkText(body.subarray(at, (at += width))));
+    record[field] = terminatedText(body.subarray(at, (at += width)));
   }
   return record;
 }

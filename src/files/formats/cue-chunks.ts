@@ -2,7 +2,7 @@ import type { MarkerType } from '../../core/documents/markers';
 import { ByteWriter, joinBytes, viewOf } from './bytes';
 import { buildChunk, readChunks } from './chunks';
 import type { MarkerData } from './decoded-audio';
-import { chunkText, fourCc, utf8Bytes } from './text';
+import { fourCc, terminatedText, utf8Bytes } from './text';
 
 const cuePointBytes = 24;
 
@@ -41,8 +41,8 @@ export function readLabels(ids: readonly number[], lists: readonly Uint8Array[])
     for (const { id, body } of readChunks(list, true, 4)) {
       const label = body.length >= 4 && labels.get(viewOf(body).getUint32(0, true));
       if (!label) continue;
-      if (id === 'labl') label.name = chunkText(body.subarray(4));
-      if (id === 'note') label.description = chunkText(body.subarray(4));
+      if (id === 'labl') label.name = terminatedText(body.subarray(4));
+      if (id === 'note') label.description = terminatedText(body.subarray(4));
       if (id !== 'ltxt' || body.length < 8) continue;
       label.duration = viewOf(body).getUint32(4, true);
       const type = typeOf.get(fourCc(body, 8));

@@ -2,8 +2,8 @@ import type { MetadataRecord } from '../../audio/state';
 import { ByteWriter } from './bytes';
 import { buildChunk, readChunks } from './chunks';
 import { type ForeignMetadata, foreignOfKind } from './foreign-metadata';
-import { cleanMetadata, cleanTagText, fieldsByName, type TagNames } from './metadata';
-import { chunkText, utf8Bytes } from './text';
+import { cleanMetadata, fieldsByName, type TagNames } from './metadata';
+import { terminatedText, utf8Bytes } from './text';
 
 const names: TagNames = [
   ['title', 'INAM'],
@@ -28,7 +28,7 @@ export function readInfo(list: Uint8Array): MetadataRecord {
   const record: Record<string, string> = {};
   for (const { id, body } of readChunks(list, true, 4)) {
     const field = fields.get(id);
-    if (field) record[field] = cleanTagText(chunkText(body));
+    if (field) record[field] = terminatedText(body);
   }
   return cleanMetadata(record);
 }

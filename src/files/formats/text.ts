@@ -25,6 +25,12 @@ export function chunkText(bytes: Uint8Array): string {
   }
 }
 
+/** Decodes text up to its terminating zero. Some programs leave other data after it. */
+export function terminatedText(bytes: Uint8Array): string {
+  const end = bytes.indexOf(0);
+  return chunkText(end < 0 ? bytes : bytes.subarray(0, end));
+}
+
 /** Encodes Latin-1. Other characters become question marks. */
 export function latin1Bytes(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(text, (character) => (character <= 'ÿ' ? character.charCodeAt(0) : 63));

@@ -86,6 +86,12 @@ test('preserves markers and all supported fields', async () => {
   expect(audio.markers).toEqual([markers[0], { ...markers[1], duration: 4 }, markers[2], markers[3]]);
 });
 
+test('ignores what other programs leave after the end of a text', () => {
+  const meta = { year: '1996\0\x07', bextOriginator: 'Recorder\0rest' };
+  const { meta: read } = readWav(buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta }));
+  expect(read).toEqual({ year: '1996', bextOriginator: 'Recorder' });
+});
+
 test('writes CRLF line breaks in the bext chunk, or LF if only that fits', () => {
   const written = (bextDescription: string) =>
     utf8Text(buildWavHeader({ sampleRate: 8000, channels: 1, frames: 0, meta: { bextDescription } }));
