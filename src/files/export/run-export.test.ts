@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { makeDsp } from '../../../tests/built-dsp';
 import { viewOf } from '../formats/bytes';
-import { readTags } from '../formats/tags';
+import type { ForeignMetadata } from '../formats/foreign-metadata';
+import { readForeignTags, readTags } from '../formats/tags';
 import { hasTools, runTool } from '../formats/test-tools';
-import { fourCc, utf8Text } from '../formats/text';
+import { fourCc, latin1Bytes, utf8Text } from '../formats/text';
 import { readWav } from '../formats/wav-reader';
 import { type ExportOptions, normalizeExportOptions } from './export-options';
 import { runExport } from './run-export';
@@ -14,17 +15,18 @@ interface Source {
   readonly rate?: number;
   readonly channels: readonly Float32Array[];
   readonly meta?: Record<string, string>;
+  readonly foreign?: readonly ForeignMetadata[];
 }
 
 async function encode(
-  { rate = 48000, channels, meta = {} }: Source,
+  { rate = 48000, channels, meta = {}, foreign }: Source,
   wanted: Partial<ExportOptions>,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const source = { sampleRate: rate, channels: channels.length, bitDepth: 32 };
   const { options } = normalizeExportOptions(wanted.format, { ...source, ...wanted });
   const frames = channels[0].length;
   const resampler = { quality: 50, filter: true };
-  const job = { options, sourceRate: rate, frames, markers: [], meta, resampler };
+  const job = { options, sourceRate: rate, frames, markers: [], meta, foreign, resampler };
   const read = async (at: number, n: number) => channels.map((samples) => samples.slice(at, at + n));
   return new Uint8Array(await (await runExport(job, dsp, read)).arrayBuffer());
 }
@@ -62,6 +64,13 @@ test('averages, drops or repeats channels', async () => {
   expect(await values(surround, 1)).toEqual([[Math.fround(0.1)]]);
   expect(await values(surround, 2)).toEqual([[Math.fround(0.6)], [0]]);
   expect(await values(surround.slice(0, 1), 2)).toEqual([[Math.fround(0.6)], [Math.fround(0.6)]]);
+});
+
+test('drops the length that iTunes stores for players, which would cut the new audio', async () => {
+  const comment = (text: string) => ({ kind: 'id3v2.3', id: 'COMM', body: latin1Bytes(text) }) as const;
+  const [volume, length] = [comment('\0engiTunNORM\0 0'), comment('\0engiTunSMPB\0 0')];
+  const file = await encode({ channels: [music(4800)], foreign: [volume, length] }, { format: 'mp3' });
+  expect(readForeignTags(file)).toEqual([volume]);
 });
 
 test('exports an empty range as a file without audio', async () => {

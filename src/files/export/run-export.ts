@@ -9,6 +9,7 @@ import { FlacWriter } from '../formats/flac-writer';
 import { foreignOfKind } from '../formats/foreign-metadata';
 import { Mp3Writer } from '../formats/mp3-writer';
 import { M4aWriter, OpusWriter } from '../formats/platform-encoder';
+import { dropGaplessInfo } from '../formats/tags';
 import { WavWriter } from '../formats/wav-writer';
 import type { ExportFormatId } from './export-formats';
 import type { ExportJob } from './export-messages';
@@ -61,7 +62,9 @@ export async function runExport(
   const { first, frames } = job.trim ?? { first: 0, frames: converted };
   const markers = options.markers ? job.markers : [];
   const meta = options.meta ? job.meta : {};
-  const foreign = options.meta ? job.foreign : foreignOfKind(job.foreign, 'channel-mask');
+  const foreign = options.meta
+    ? dropGaplessInfo(job.foreign ?? [])
+    : foreignOfKind(job.foreign, 'channel-mask');
   const sink = new ByteSink(tempFile);
   const writerOptions = { ...options, frames, sourceRate, markers, meta, foreign, sink };
   const writer = writers[options.format](writerOptions, dsp, encoder);

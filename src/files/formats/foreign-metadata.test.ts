@@ -212,9 +212,11 @@ test('converts frames of ID3v2.2 to later versions', async () => {
   const frames = joinBytes(
     [
       ['PIC', '\0JPG\x03\0bits'],
+      ['PIC', '\0image/png\0\x04\0bits'],
       ['ULT', '\0engsung\0La'],
       ['TXX', '\0MOOD\0calm'],
       ['TXX', '\0ENGINEER\0Ann'],
+      ['COM', '\0engiTunPGAP\x000'],
       ['TLE', '\x001234'],
     ].map(([id, body]) => {
       return new ByteWriter('big-endian').name(id).u8(0).u16(body.length).name(body).finish();
@@ -225,8 +227,10 @@ test('converts frames of ID3v2.2 to later versions', async () => {
   expect(readTags(tag)).toEqual({ engineer: 'Ann' });
   expect(await readForeign(new Blob([tag]))).toEqual([
     ['id3v2.3', 'APIC', '\0image/jpeg\0\x03\0bits'],
+    ['id3v2.3', 'APIC', '\0image/png\0\x04\0bits'],
     ['id3v2.3', 'USLT', '\0engsung\0La'],
     ['id3v2.3', 'TXXX', '\0MOOD\0calm'],
+    ['id3v2.3', 'COMM', '\0engiTunPGAP\x000'],
   ]);
 });
 

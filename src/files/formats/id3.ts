@@ -83,14 +83,19 @@ export function readId3(bytes: Uint8Array): MetadataRecord {
   return cleanMetadata({ ...xmp, ...record });
 }
 
+/** The names of comments in which players store volumes, moods and the like. */
+const playerComments = /^(iTun[A-Z]{4}$|iTunes_|Songs-DB_|MusicMatch_)/;
+
 function fieldOf(id: string, body: Uint8Array): string | undefined {
-  if (id === 'TXXX' || id === 'TXX') return fieldsByUserTextName.get(userTextName(body).toUpperCase());
-  return fieldsByFrame.get(id) ?? fieldsByShortFrame.get(id);
+  if (id === 'TXXX' || id === 'TXX') return fieldsByUserTextName.get(frameName(body, 1).toUpperCase());
+  const field = fieldsByFrame.get(id) ?? fieldsByShortFrame.get(id);
+  return field === 'comment' && playerComments.test(frameName(body, 4)) ? undefined : field;
 }
 
-function userTextName(body: Uint8Array): string {
-  const start = textAfterName(body, 1);
-  return cleanTagText(decodeText(body[0], body.subarray(1, start)).replace(/\0+$/, ''));
+/** Returns the name of a comment or of a user-defined text. */
+function frameName(body: Uint8Array, nameAt: number): string {
+  const start = textAfterName(body, nameAt);
+  return cleanTagText(decodeText(body[0], body.subarray(nameAt, start)).replace(/\0+$/, ''));
 }
 
 /** Frames about the encoding or byte positions of a file, which are invalid in another one. */
@@ -133,8 +138,7 @@ const upgradedNames = new Map([
  * Returns the frames that no metadata field corresponds to, such as pictures and lyrics, and those with several values.
  */
 export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
-  const version = bytes[3];
-  const kind = version === 4 ? 'id3v2.4' : 'id3v2.3';
+  const kind = bytes[3] === 4 ? 'id3v2.4' : 'id3v2.3';
   const known = new Set<string>();
   const parts: ForeignMetadata[] = [];
   for (const { id, body, isOpaque } of readFrames(bytes)) {
@@ -152,7 +156,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
       parts.push({ kind: 'xmp', id: '', body: body.slice(4) });
     } else if (id === 'PIC') {
       parts.push({ kind, id: 'APIC', body: buildPicture(body) });
-    } else if (version > 2 || upgradedNames.has(id)) {
+    } else if (id.length === 4 || upgradedNames.has(id)) {
       parts.push({ kind, id: upgradedNames.get(id) ?? id, body: body.slice(), validFor: timedFrames[id] });
     }
   }
@@ -161,6 +165,8 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
 
 /** Converts a picture frame of version 2.2, whose format is three letters instead of a MIME type. */
 function buildPicture(body: Uint8Array): Uint8Array<ArrayBuffer> {
+  // Frames with this name in later versions may have a MIME type.
+  if (latin1Text(body.subarray(1, 7)) === 'image/') return body.slice();
   const kind = latin1Text(body.subarray(1, 4)).toLowerCase();
   const type = kind === '-->' ? kind : `image/${kind === 'jpg' ? 'jpeg' : kind}`;
   return joinBytes([body.subarray(0, 1), utf8Bytes(`${type}\0`), body.subarray(4)]);
@@ -183,8 +189,9 @@ function* readFrames(bytes: Uint8Array): Generator<Frame> {
   const frameHeaderBytes = version === 2 ? 6 : 10;
   let at = version > 2 && flags & 0x40 ? extendedHeaderSize(tag, version) : 0;
   while (at + frameHeaderBytes <= tag.length) {
-    const id = latin1Text(tag.subarray(at, at + idLength));
-    if (!/^[A-Z0-9]+$/.test(id)) return;
+    // Some versions of iTunes write the names of version 2.2 into later ones.
+    const id = latin1Text(tag.subarray(at, at + idLength)).replace(/\0$/, '');
+    if (!/^[A-Z0-9]{3,4}$/.test(id)) return;
     const size = frameSize(tag, at + idLength, version);
     const frameFlags = version === 4 ? tag[at + 9] : 0;
     const isOpaque = (version === 3 && (tag[at + 9] & 0xc0) !== 0) || (frameFlags & 0x0c) !== 0;
@@ -204,7 +211,17 @@ function readSynchsafe(bytes: Uint8Array, at: number): number {
 
 function frameSize(tag: Uint8Array, at: number, version: number): number {
   if (version === 2) return (tag[at] << 16) | (tag[at + 1] << 8) | tag[at + 2];
-  return version === 4 ? readSynchsafe(tag, at) : viewOf(tag).getUint32(at);
+  const plain = viewOf(tag).getUint32(at);
+  if (version === 3) return plain;
+  const size = readSynchsafe(tag, at);
+  // Some programs write plain sizes into version 2.4, too.
+  const bodyAt = at + 6;
+  return !isFrameEnd(tag, bodyAt + size) && isFrameEnd(tag, bodyAt + plain) ? plain : size;
+}
+
+/** Whether another frame, padding or the end of the tag follows. */
+function isFrameEnd(tag: Uint8Array, at: number): boolean {
+  return at <= tag.length && /^([A-Z0-9]{3}[A-Z0-9\0]|\0*)$/.test(latin1Text(tag.subarray(at, at + 4)));
 }
 
 function extendedHeaderSize(tag: Uint8Array, version: number): number {

@@ -75,6 +75,15 @@ test.each<[string, Uint8Array, Record<string, string>]>([
     { title: long, artist: 'B' },
   ],
   [
+    'plain sizes in 2.4',
+    id3([
+      ['TIT2', `\0${long}`],
+      ['TPE1', '\x03B'],
+    ]).fill(4, 3, 4),
+    { title: long, artist: 'B' },
+  ],
+  ['names of 2.2 in 2.3', id3([['TT2\0', '\0Old']]), { title: 'Old' }],
+  [
     'the first frame of a field',
     id3([
       ['TYER', '\x002019-05-01'],
@@ -83,6 +92,14 @@ test.each<[string, Uint8Array, Record<string, string>]>([
     { year: '2019' },
   ],
   ['a described comment in UTF-16', id3([['COMM', '\x01eng', utf16('Ā\0'), utf16('Só')]]), { comment: 'Só' }],
+  [
+    'a comment after the volumes of a player',
+    id3([
+      ['COMM', '\0engiTunNORM\0 000003B5'],
+      ['COMM', '\0engOn iTunes\0Text'],
+    ]),
+    { comment: 'Text' },
+  ],
   ['a numbered genre', id3([['TCON', '\0(17)']]), { genre: '17' }],
   [
     'an escaped tag',

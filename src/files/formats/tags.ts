@@ -76,6 +76,14 @@ function isIsrc({ kind, id, body }: ForeignMetadata): boolean {
   return id === 'TSRC' || (id === '----' && start.includes('\0ISRC\0'));
 }
 
+/** Removes the encoder delay and the length that iTunes stores for players, for files that are encoded again. */
+export function dropGaplessInfo(parts: readonly ForeignMetadata[]): ForeignMetadata[] {
+  return parts.filter(
+    ({ id, body }) =>
+      (id !== 'COMM' && id !== '----') || !latin1Text(body.subarray(0, 64)).includes('iTunSMPB'),
+  );
+}
+
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
 
 /** Ends before a truncated block, since other programs reject files with an incomplete picture. */
