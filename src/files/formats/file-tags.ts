@@ -3,6 +3,7 @@ import { readForeignAiff } from './aiff-reader';
 import { readBytes } from './bytes';
 import { isChunkFile, readChunkFile } from './chunk-file';
 import type { ForeignMetadata } from './foreign-metadata';
+import { id3v1Bytes, readId3v1 } from './id3';
 import { readMovie } from './mp4-movie';
 import { readForeignTags, readTags } from './tags';
 import { readForeignWav } from './wav-reader';
@@ -12,7 +13,9 @@ const tagBytes = 2 ** 24;
 
 /** Reads the tags of a compressed file of any length. */
 export async function readFileTags(file: Blob): Promise<MetadataRecord> {
-  return readTags(await readTagBytes(file));
+  const record = readTags(await readTagBytes(file));
+  if (Object.keys(record).length > 0) return record;
+  return readId3v1(await readBytes(file, file.size - id3v1Bytes));
 }
 
 /** Reads the metadata of a file that this program doesn't use, but keeps when saving. */

@@ -16,7 +16,7 @@ import {
   metadataFields,
   type TagNames,
 } from './metadata';
-import { fourCc, latin1Text, utf8Bytes, utf8Text } from './text';
+import { fourCc, latin1Text, terminatedText, utf8Bytes, utf8Text } from './text';
 import { buildNeededXmp, readXmp, xmpOnlyFields } from './xmp';
 
 /** Text frames of version 2.3. The comment has another type of frame. */
@@ -81,6 +81,25 @@ export function readId3(bytes: Uint8Array): MetadataRecord {
     if (field && body.length > 1) record[field] ||= frameText(field, body);
   }
   return cleanMetadata({ ...xmp, ...record });
+}
+
+/** The size of a tag of version 1, which old MP3 files have at their end. */
+export const id3v1Bytes = 128;
+
+/** Parses a tag of version 1. */
+export function readId3v1(bytes: Uint8Array): MetadataRecord {
+  if (bytes.length < id3v1Bytes || !fourCc(bytes, 0).startsWith('TAG')) return {};
+  const text = (start: number, end: number) => terminatedText(bytes.subarray(start, end));
+  const [commentEnd, track, genre] = bytes.subarray(125);
+  return cleanMetadata({
+    title: text(3, 33),
+    artist: text(33, 63),
+    album: text(63, 93),
+    year: text(93, 97),
+    genre: genre === 255 ? '' : String(genre),
+    comment: text(97, 127),
+    track: commentEnd === 0 && track > 0 ? String(track) : '',
+  });
 }
 
 /** The names of comments in which players store volumes, moods and the like. */

@@ -1,7 +1,7 @@
 import type { MetadataRecord } from '../../audio/state';
 import { getUint64, readBytes, viewOf } from './bytes';
 import type { ForeignMetadata } from './foreign-metadata';
-import { buildId3Tag, id3TagSize, tagPadding } from './id3';
+import { buildId3Tag, id3TagSize, id3v1Bytes, tagPadding } from './id3';
 import { buildBox, readBoxes, readFileBoxes } from './mp4-boxes';
 import { buildMp4Tags } from './mp4-tags';
 import { findFrame, parseMpegFrameHeader } from './mpeg-frame';
@@ -31,9 +31,9 @@ async function retagMp3(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob |
   const start = await readBytes(file, tagBytes, tagBytes + 2 * audioSearchBytes);
   const first = findFrame(start, 0, audioSearchBytes, parseMpegFrameHeader);
   if (!first) return null;
-  // Removes the ID3v1 tag at the end, which repeats the new one, unless it is the only tag.
-  const end = file.size - 128;
-  const hasId3v1 = tagBytes > 0 && latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
+  // Removes the ID3v1 tag at the end, which the new one replaces.
+  const end = file.size - id3v1Bytes;
+  const hasId3v1 = latin1Text(await readBytes(file, end, end + 3)) === 'TAG';
   const audio = file.slice(tagBytes + first.at, hasId3v1 ? end : file.size);
   const tag = buildId3Tag(meta, tagPadding, foreign);
   return new Blob(tag ? [tag, audio] : [audio], { type: 'audio/mpeg' });

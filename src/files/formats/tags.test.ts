@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { ByteWriter, joinBytes } from './bytes';
+import { readFileTags } from './file-tags';
 import { buildId3Tag } from './id3';
 import { cleanMetadata } from './metadata';
+import { replaceTags } from './replace-tags';
 import { readTags } from './tags';
 import { hasTools, runTool } from './test-tools';
 import { latin1Bytes, utf8Bytes } from './text';
@@ -127,6 +129,28 @@ test.each<[string, Uint8Array, Record<string, string>]>([
   ],
 ])('ID3: %s', (_, bytes, expected) => {
   expect(readTags(bytes)).toEqual(expected);
+});
+
+test('reads the tag at the end of an MP3 file that has no other one', async () => {
+  const texts = ['Old title', 'B\0rest', 'An album'].map((text) => text.padEnd(30, '\0'));
+  const old = latin1Bytes(`TAG${texts.join('')}1999${'\0'.repeat(29)}\x07\xff`);
+  const read = (...parts: Uint8Array<ArrayBuffer>[]) => readFileTags(new Blob(parts));
+  expect(await read(new Uint8Array(9), old)).toEqual({
+    title: 'Old title',
+    artist: 'B',
+    album: 'An album',
+    year: '1999',
+    track: '7',
+  });
+  expect(await read(id3([['TIT2', '\0New']]), old)).toEqual({ title: 'New' });
+});
+
+test('deleted fields do not return from the ID3v1 tag of an MP3 file', async () => {
+  const frame = new Uint8Array(417);
+  frame.set([0xff, 0xfb, 0x90]);
+  const file = new Blob([frame, frame, frame, `TAG${'Old title'.padEnd(125, '\0')}`]);
+  expect(await readFileTags(file)).toMatchObject({ title: 'Old title' });
+  expect(await readFileTags((await replaceTags.mp3(file, {}, []))!)).toEqual({});
 });
 
 test('ID3 frames have priority over the XMP packet in the tag', () => {
