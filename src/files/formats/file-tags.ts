@@ -4,6 +4,7 @@ import { readBytes } from './bytes';
 import { isChunkFile, readChunkFile } from './chunk-file';
 import type { ForeignMetadata } from './foreign-metadata';
 import { id3v1Bytes, readId3v1 } from './id3';
+import { cleanMetadata } from './metadata';
 import { readMovie } from './mp4-movie';
 import { readForeignTags, readTags } from './tags';
 import { readForeignWav } from './wav-reader';
@@ -14,8 +15,11 @@ const tagBytes = 2 ** 24;
 /** Reads the tags of a compressed file of any length. */
 export async function readFileTags(file: Blob): Promise<MetadataRecord> {
   const record = readTags(await readTagBytes(file));
-  if (Object.keys(record).length > 0) return record;
-  return readId3v1(await readBytes(file, file.size - id3v1Bytes));
+  const old = readId3v1(await readBytes(file, file.size - id3v1Bytes));
+  if (Object.keys(record).length === 0) return old;
+  // Genres and comments of old tags are often defaults, such as genre 0.
+  const { title, artist, album, year, track } = old;
+  return cleanMetadata({ title, artist, album, year, track, ...record });
 }
 
 /** Reads the metadata of a file that this program doesn't use, but keeps when saving. */

@@ -131,7 +131,7 @@ test.each<[string, Uint8Array, Record<string, string>]>([
   expect(readTags(bytes)).toEqual(expected);
 });
 
-test('reads the tag at the end of an MP3 file that has no other one', async () => {
+test('reads the tag at the end of an MP3 file, for what the other one lacks', async () => {
   const texts = ['Old title', 'B\0rest', 'An album'].map((text) => text.padEnd(30, '\0'));
   const old = latin1Bytes(`TAG${texts.join('')}1999${'\0'.repeat(29)}\x07\xff`);
   const read = (...parts: Uint8Array<ArrayBuffer>[]) => readFileTags(new Blob(parts));
@@ -142,7 +142,13 @@ test('reads the tag at the end of an MP3 file that has no other one', async () =
     year: '1999',
     track: '7',
   });
-  expect(await read(id3([['TIT2', '\0New']]), old)).toEqual({ title: 'New' });
+  expect(await read(id3([['TIT2', '\0New']]), old)).toEqual({
+    title: 'New',
+    artist: 'B',
+    album: 'An album',
+    year: '1999',
+    track: '7',
+  });
 });
 
 test('deleted fields do not return from the ID3v1 tag of an MP3 file', async () => {
