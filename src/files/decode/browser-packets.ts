@@ -1,3 +1,4 @@
+import { latin1Text } from '../formats/text';
 import { BlockCollector } from './block-collector';
 import { DecoderOutputs } from './decoder-outputs';
 import {
@@ -42,7 +43,11 @@ export class BrowserDecoder implements RunDecoder {
       if (part.audio) blocks.add(part.audio.channels);
       else addSilence(part.packets);
     }
-    return { sampleRate, blocks, damaged: parts.some((part) => !part.audio) };
+    return {
+      sampleRate,
+      blocks,
+      damaged: parts.some((part) => !part.audio && !isEncoderDelay(part.packets)),
+    };
   }
 
   /** Bisects a run that fails to decode, until only the damaged packets are left out. */
@@ -95,6 +100,11 @@ export class BrowserDecoder implements RunDecoder {
       if (decoder.state !== 'closed') decoder.close();
     }
   }
+}
+
+/** Chromium skips the first packet of FAAC, an AAC encoder, which contains its name and the encoder delay. */
+function isEncoderDelay(packets: PacketRun): boolean {
+  return packets.length === 1 && latin1Text(packets[0].data.subarray(0, 32)).includes('libfaac');
 }
 
 /** Returns the output for `packets` without the pre-roll. Null: a part is missing. */
