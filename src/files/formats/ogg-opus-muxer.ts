@@ -82,24 +82,29 @@ export class OggOpusMuxer {
 }
 
 /** Builds the pages after the first one of a stream, which contain the tags as a Vorbis comment. */
-export function buildOpusTagPages(serial: number, comment: Uint8Array): Uint8Array<ArrayBuffer>[] {
-  const packet = joinBytes([utf8Bytes('OpusTags'), comment]);
+export function buildOpusTagPages(
+  serial: number,
+  comment: Uint8Array,
+  minPages = 1,
+): Uint8Array<ArrayBuffer>[] {
+  const tags = joinBytes([utf8Bytes('OpusTags'), comment]);
+  // Padding, since each page needs a lacing value. Readers ignore zeros after the comment.
+  const padding = new Uint8Array(Math.max(0, (minPages - 1) * 255 - tags.length));
+  const packet = joinBytes([tags, padding]);
   const lacing = lacingValues(packet.length);
-  const pages: Uint8Array<ArrayBuffer>[] = [];
-  for (let first = 0; first < lacing.length; first += maxLacingValues) {
-    const end = first + maxLacingValues;
-    pages.push(
-      buildOggPage({
-        flags: first > 0 ? continuedPacket : 0,
-        granule: end >= lacing.length ? 0 : noPacketEnds,
-        serial,
-        sequence: pages.length + 1,
-        lacing: lacing.slice(first, end),
-        body: [packet.subarray(first * 255, end * 255)],
-      }),
-    );
-  }
-  return pages;
+  const pages = Math.max(minPages, Math.ceil(lacing.length / maxLacingValues));
+  return Array.from({ length: pages }, (_, page) => {
+    const first = Math.floor((page * lacing.length) / pages);
+    const end = Math.floor(((page + 1) * lacing.length) / pages);
+    return buildOggPage({
+      flags: first > 0 ? continuedPacket : 0,
+      granule: end === lacing.length ? 0 : noPacketEnds,
+      serial,
+      sequence: page + 1,
+      lacing: lacing.slice(first, end),
+      body: [packet.subarray(first * 255, end * 255)],
+    });
+  });
 }
 
 function buildOpusHead(channels: number, preSkip: number, inputRate: number): Uint8Array<ArrayBuffer> {

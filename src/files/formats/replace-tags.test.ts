@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { MetadataRecord } from '../../audio/state';
+import { readFileTags } from './file-tags';
 import { Mp4AudioMuxer } from './mp4-muxer';
 import { OggOpusMuxer } from './ogg-opus-muxer';
+import { readOggPages } from './ogg-page-reader';
 import { replaceTags } from './replace-tags';
 import { hasTools, runTool } from './test-tools';
 import { utf8Text } from './text';
@@ -38,6 +40,20 @@ test.each(['opus', 'm4a'] as const)(
     }
   },
 );
+
+test('replaces Opus tags with cover art, which other programs divide into more pages', async () => {
+  const file = new Blob(await build.opus({ title: 'x'.repeat(200_000) }));
+  const sequences = async (blob: Blob) => {
+    const found: number[] = [];
+    for await (const { sequence } of readOggPages(blob)) found.push(sequence);
+    return found;
+  };
+  for (const title of ['y'.repeat(100_000), 'Short']) {
+    const changed = (await replaceTags.opus(file, { title }, []))!;
+    expect(await sequences(changed)).toEqual(await sequences(file));
+    expect((await readFileTags(changed)).title).toBe(title);
+  }
+});
 
 test.runIf(hasTools('ffmpeg')).each([
   { format: 'mp3', more: ['-write_id3v1', '1', '-f', 'mp3'], tagSource: '0' },

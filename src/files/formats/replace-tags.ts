@@ -52,7 +52,7 @@ async function retagOpus(file: Blob, ...[meta, foreign]: NewTags): Promise<Blob 
     if (oldPages === 0 && latin1Text(body.subarray(0, 8)) !== 'OpusTags') return null;
     if (oldPages++ === 0) vendor = utf8Text(body.subarray(12, 12 + viewOf(body).getUint32(8, true)));
     if (lacing.at(-1) === 255) continue;
-    const pages = buildOpusTagPages(serial, buildVorbisComment(meta, vendor, foreign));
+    const pages = buildOpusTagPages(serial, buildVorbisComment(meta, vendor, foreign), oldPages);
     // The pages after them have sequence numbers, so the number of pages must stay the same.
     if (pages.length !== oldPages) return null;
     return new Blob([file.slice(0, tagsAt), ...pages, file.slice(end)], { type: 'audio/ogg' });
