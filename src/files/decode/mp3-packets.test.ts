@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { parseMpegFrameHeader } from '../formats/mpeg-frame';
 import { hasTools, runTool } from '../formats/test-tools';
 import { openMp3Decoder } from './mp3-packets';
-import type { Packet } from './packet-run';
+import { mp3DecoderPeriod, type Packet } from './packet-run';
+import { readRuns } from './packet-runs';
 
 function makePackets(sampleRate: number, channels: number, settings: string): Packet[] {
   const tone = (pitch: number) => `0.4*sin(${pitch}*t)*sin(5*t)+0.2*random(${pitch})*gt(sin(9*t)\\,0.9)`;
@@ -53,3 +54,16 @@ test.runIf(hasTools('ffmpeg')).each([
     expect(Math.max(...hurt.samples.slice(at * frame, (at + 12) * frame).map(Math.abs))).toBeLessThan(1);
   },
 );
+
+test('the pre-roll of MP3 fills the bit reservoir even if it is silent', async () => {
+  // Stereo at 24 kHz with checksums: each packet has 1 byte of main data, and the next one may refer to the last 255.
+  const packets = Array.from({ length: 800 }, (_, i) => {
+    return { data: new Uint8Array(24), timestamp: i * 0.024, duration: 0.024 };
+  });
+  async function* readBatches() {
+    yield { packets, followsDamage: false };
+  }
+  const preRolls: number[] = [];
+  for await (const { preRoll } of readRuns(readBatches(), 3, mp3DecoderPeriod)) preRolls.push(preRoll.length);
+  expect(preRolls).toEqual([0, 128, 256, 256, 256, 256, 256]);
+});

@@ -88,6 +88,12 @@ export const minGapSeconds = 0.1;
 const preRollSeconds = 1;
 
 /**
+ * The minimum for MP3. Silence at low sample rates consists mostly of headers, and hardly fills the bit reservoir: at
+ * worst, packets of 24 bytes with a checksum contain 1 byte of main data, and the reservoir has 255.
+ */
+const minMp3PreRollBytes = 6144;
+
+/**
  * The position of an MP3 decoder's filters repeats after this number of packets. Only runs that start at a multiple
  * give exactly the same samples as one pass. Others differ in the last bit.
  */
@@ -98,6 +104,12 @@ export const mp3DecoderPeriod = 8;
  */
 export function decoderPreRoll(packets: PacketRun, step = 1): PacketRun {
   const end = packets.at(-1)?.timestamp ?? 0;
-  const count = packets.length - packets.findIndex(({ timestamp }) => timestamp > end - preRollSeconds);
+  const minBytes = step === mp3DecoderPeriod ? minMp3PreRollBytes : 0;
+  let count = 0;
+  for (let bytes = 0; count < packets.length; count++) {
+    const { timestamp, data } = packets[packets.length - 1 - count];
+    if (timestamp <= end - preRollSeconds && bytes >= minBytes) break;
+    bytes += data.length;
+  }
   return packets.slice(-Math.ceil(count / step) * step);
 }

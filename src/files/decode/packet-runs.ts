@@ -42,7 +42,7 @@ export async function* readRuns(
         const isLong = durationOf(packets) >= runSeconds && packets.length % step === 0;
         if (isGap || followsDamage || isLong) {
           yield { packets, ...start };
-          const preRoll = isGap || followsDamage ? [] : decoderPreRoll(packets, step);
+          const preRoll = isGap || followsDamage ? [] : decoderPreRoll([...start.preRoll, ...packets], step);
           start = { preRoll, gap: isGap ? pause : 0, followsDamage };
           packets = [];
         }
