@@ -42,8 +42,13 @@ export async function* readRuns(
         const isLong = durationOf(packets) >= runSeconds && packets.length % step === 0;
         if (isGap || followsDamage || isLong) {
           yield { packets, ...start };
-          const preRoll = isGap || followsDamage ? [] : decoderPreRoll([...start.preRoll, ...packets], step);
-          start = { preRoll, gap: isGap ? pause : 0, followsDamage };
+          const gap = isGap ? pause : 0;
+          const before = followsDamage ? [] : decoderPreRoll([...start.preRoll, ...packets], step);
+          // Encoders continue after a pause, so decoders need the packets before it, without the gap.
+          const preRoll = before.map(({ data, timestamp, duration }) => {
+            return { data, timestamp: timestamp + gap, duration };
+          });
+          start = { preRoll, gap, followsDamage };
           packets = [];
         }
       } else {

@@ -15,10 +15,11 @@ import {
 } from 'mediabunny';
 import { padDamage } from '../formats/matroska-damage';
 import { splitAtDamage } from '../formats/ogg-damage';
-import { opusPreSkip } from '../formats/opus-head';
+import { opusPacketFrames, opusPreSkip, opusRate } from '../formats/opus-head';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
 import { minGapSeconds, type PacketBatch, type ReadingWatcher } from './packet-run';
+import { describePcmCodec } from './pcm-packets';
 
 const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
 
@@ -64,32 +65,77 @@ export async function* readPackets(
 
 const batchPackets = 256;
 
-/**
- * Demuxes an undamaged track. Matroska packets only have a start time, so a packet before a gap seems to include the
- * gap. It gets the duration of the previous packet instead.
- */
+const aacPacketFrames = 1024;
+
+/** In seconds. Packets that were written at once are closer, and short blocks of Vorbis are longer. */
+const maxBurstSpacing = 0.0015;
+
+/** Demuxes an undamaged track. */
 async function* readTrack(
   track: InputAudioTrack,
   watcher: ReadingWatcher,
   followsDamage = false,
 ): AsyncGenerator<PacketBatch> {
   const format = await track.input.getFormat();
-  const hasNoDurations =
-    (format === MATROSKA || format === WEBM) && !(await track.getCodec())?.startsWith('pcm');
+  const codec = (await track.getCodec()) ?? '';
+  const sampleRate = await track.getSampleRate();
+  const hasStartTimesOnly = [MP4, QTFF, MATROSKA, WEBM].includes(format) && !describePcmCodec(codec);
   const sink = new EncodedPacketSink(track);
-  let typicalDuration = Number.POSITIVE_INFINITY;
-  let batch: PacketBatch & { packets: EncodedPacket[] } = { packets: [], followsDamage };
+  let isResumed = followsDamage;
+  let packets: EncodedPacket[] = [];
+  const takeBatch = (count: number): PacketBatch => {
+    const checked = hasStartTimesOnly ? excludeGaps(packets, codec, sampleRate) : packets;
+    const batch = { packets: checked.slice(0, count), followsDamage: isResumed };
+    packets = packets.slice(count);
+    isResumed = false;
+    return batch;
+  };
   try {
     for (let packet = await sink.getFirstPacket(); packet; packet = await sink.getNextPacket(packet)) {
-      const includesGap = hasNoDurations && packet.duration > typicalDuration + minGapSeconds;
-      if (!includesGap) typicalDuration = packet.duration;
-      batch.packets.push(includesGap ? packet.clone({ duration: typicalDuration }) : packet);
-      if (batch.packets.length < batchPackets) continue;
-      yield batch;
-      batch = { packets: [], followsDamage: false };
+      packets.push(packet);
+      if (packets.length === 2 * batchPackets) yield takeBatch(batchPackets);
     }
   } catch {
     watcher.onTruncated();
   }
-  if (batch.packets.length > 0) yield batch;
+  if (packets.length > 0) yield takeBatch(packets.length);
+}
+
+/**
+ * In MP4 and Matroska files, packets last until the next one starts, so one before a gap includes the gap. Subtracts it.
+ * A recorder that was late writes many packets at once, so only the delay that remains after them is a gap.
+ */
+function excludeGaps(packets: readonly EncodedPacket[], codec: string, sampleRate: number): EncodedPacket[] {
+  const durations = packets.map(({ duration }) => duration).sort((a, b) => a - b);
+  const median = durations[durations.length >> 1];
+  // Recorders that write several packets at once give most of them no duration. HE-AAC packets are twice as long.
+  const aacDuration = aacPacketFrames / sampleRate;
+  const typical = codec === 'aac' ? Math.max(1, Math.round(median / aacDuration)) * aacDuration : median;
+  const audioDuration = ({ data, duration }: EncodedPacket) => {
+    if (codec === 'opus') return opusPacketFrames(data) / opusRate;
+    const isVorbisBlock = codec === 'vorbis' && duration > maxBurstSpacing;
+    return isVorbisBlock ? Math.min(duration, typical) : typical;
+  };
+  /** The end of the packets that were written at once. Their timestamps may be those of the first one. */
+  let burstEnd = 0;
+  return packets.map((packet, i) => {
+    const { timestamp, duration } = packet;
+    // In Matroska files, the last packet of a cluster may have a duration without the gap.
+    const nextStart = packets[i + 1]?.timestamp ?? timestamp + duration;
+    const ownDuration = audioDuration(packet);
+    const isInBurst = timestamp - packets[i - 1]?.timestamp < maxBurstSpacing;
+    burstEnd = (isInBurst ? burstEnd : timestamp) + ownDuration;
+    let end = timestamp + ownDuration;
+    const pause = nextStart - end;
+    if (pause <= minGapSeconds) return packet;
+    let delay = nextStart - burstEnd;
+    for (const later of packets.slice(i + 1)) {
+      delay = Math.min(delay, later.timestamp - end);
+      end += audioDuration(later);
+    }
+    if (delay <= minGapSeconds) return packet.clone({ duration: nextStart - timestamp });
+    // Differences of less than a packet are errors in the timestamps.
+    const gap = pause - delay < ownDuration ? pause : delay;
+    return packet.clone({ duration: nextStart - timestamp - gap });
+  });
 }
