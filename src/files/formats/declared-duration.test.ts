@@ -1,9 +1,13 @@
 import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
+import { ByteWriter } from './bytes';
 import { containsNoAudio, readDeclaredDuration } from './declared-duration';
+import { buildBox, buildFullBox } from './mp4-boxes';
+import { editedDuration } from './mp4-movie';
 import { Mp4AudioMuxer } from './mp4-muxer';
 import { hasTools, runTool } from './test-tools';
+import { latin1Bytes } from './text';
 
 const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };
 const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
@@ -29,4 +33,20 @@ test.runIf(hasTools('ffmpeg'))('reads the padding of the last packet', async () 
   const last = (await packets.getPacket(Number.POSITIVE_INFINITY))!;
   // Three packets of 20 ms. They start with 6.5 ms of encoder delay.
   expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
+});
+
+test('an MP4 file with several edits is not cut after the first one', () => {
+  const numbers = (...values: number[]) => {
+    const bytes = new ByteWriter('big-endian');
+    for (const value of values) bytes.u32(value);
+    return bytes.finish();
+  };
+  const readDuration = (...edits: number[][]) => {
+    const list = buildFullBox('elst', 0, numbers(edits.length, ...edits.flat()));
+    const handler = buildFullBox('hdlr', 0, numbers(0), latin1Bytes('soun'));
+    const track = buildBox('trak', buildBox('edts', list), buildBox('mdia', handler));
+    return editedDuration(buildBox('moov', buildFullBox('mvhd', 0, numbers(0, 0, 1)), track));
+  };
+  expect(readDuration([5, 0, 2 ** 16])).toBe(5);
+  expect(readDuration([5, 0, 2 ** 16], [7, 20, 2 ** 16])).toBe(null);
 });

@@ -33,7 +33,10 @@ export async function findMovies(file: Blob): Promise<Blob[]> {
 /** The path to the edit list of a track. */
 const pathToEdits = { moov: 0, trak: 0, edts: 0, mdia: 0 };
 
-/** Returns the duration of the first audio track by its edit list, in seconds. Null: it plays to its end. */
+/**
+ * Returns the duration of the first audio track by its edit list, in seconds. Null: it plays to its end. So do edit lists
+ * with several parts, which the demuxer doesn't support: what was cut out between the parts is heard, too.
+ */
 export function editedDuration(movie: Uint8Array): number | null {
   const view = viewOf(movie);
   let timescale = 0;
@@ -47,16 +50,19 @@ export function editedDuration(movie: Uint8Array): number | null {
   return edits && timescale > 0 ? sumEdits(edits) / timescale || null : null;
 }
 
-/** Sums the edit list up to the end of the first entry with media, including pauses before it. */
+/** Sums the edit list, including pauses before the media. 0: no entry with media, or several. */
 function sumEdits(edits: DataView): number {
   const isLong = edits.getUint8(0) === 1;
   const entryBytes = isLong ? 20 : 12;
   let duration = 0;
+  let end = 0;
   for (let at = 8; at + entryBytes <= edits.byteLength; at += entryBytes) {
     const length = isLong ? getUint64(edits, at) : edits.getUint32(at);
     const mediaTime = isLong ? Number(edits.getBigInt64(at + 8)) : edits.getInt32(at + 4);
     duration += length;
-    if (mediaTime >= 0) return length > 0 ? duration : 0;
+    if (mediaTime < 0) continue;
+    if (end > 0 || length === 0) return 0;
+    end = duration;
   }
-  return 0;
+  return end;
 }
