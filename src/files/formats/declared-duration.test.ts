@@ -35,6 +35,18 @@ test.runIf(hasTools('ffmpeg'))('reads the padding of the last packet', async () 
   expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
 });
 
+test.runIf(hasTools('ffmpeg'))('counts a late start of MP4 audio only if there is a video', async () => {
+  const tone = ['-itsoffset', '5', '-f', 'lavfi', '-i', 'sine=duration=1', '-c:a', 'libmp3lame'];
+  const readTotal = async (...picture: string[]) => {
+    const file = new Blob([runTool('ffmpeg', [...picture, ...tone, '-f', 'mp4', 'OUT'])]);
+    const track = await openTrack(file, watcher);
+    const last = await new EncodedPacketSink(track!).getPacket(Number.POSITIVE_INFINITY);
+    return (await readDeclaredDuration(file, track!, last!)).total;
+  };
+  expect(await readTotal()).toBeCloseTo(1, 1);
+  expect(await readTotal('-f', 'lavfi', '-i', 'testsrc=duration=6')).toBeCloseTo(6, 1);
+});
+
 test('an MP4 file with several edits is not cut after the first one', () => {
   const numbers = (...values: number[]) => {
     const bytes = new ByteWriter('big-endian');

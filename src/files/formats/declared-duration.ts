@@ -114,7 +114,11 @@ async function mp4Duration(file: Blob, track: InputAudioTrack, last: Packet): Pr
   const editedEnd = (movie && editedDuration(movie)) ?? lastEnd;
   const total = await track.getDurationFromMetadata();
   const end = editedEnd < lastEnd - editTolerance ? editedEnd : lastEnd;
-  return total === null ? { end } : { end, total: Math.min(total, editedEnd) };
+  if (total === null) return { end };
+  // A late start only counts relative to video.
+  const first = (await track.input.getPrimaryVideoTrack()) ?? track;
+  const start = Math.max(0, await first.getFirstTimestamp());
+  return { end, total: Math.min(total, editedEnd) - start };
 }
 
 /** The id of the DiscardPadding element, which follows the last packet. */
