@@ -12,6 +12,8 @@ export function handleLaneWheel(
   event: WheelEvent,
   onAltWheel: (pixels: number) => void,
 ): void {
+  // A pinch on a trackpad. Otherwise, a page that was zoomed until only the lanes are visible would stay zoomed.
+  if (event.ctrlKey && document.documentElement.hasAttribute('data-zoomed')) return;
   event.preventDefault();
   const { app, doc, width } = view;
   const unit = pixelsPerUnit(event, view.surface);

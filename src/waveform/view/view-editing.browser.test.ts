@@ -140,6 +140,18 @@ test('the wheel zooms around the pointer, scrolls with Shift and zooms verticall
   expect(turn({ deltaY: -1, deltaMode: 1, altKey: true }).amp).toBeCloseTo(1.0015 ** 16);
 });
 
+test('a pinch on a trackpad zooms the page while that is zoomed, and otherwise the waveform', async () => {
+  const { doc, view } = await showAudio(app, [half]);
+  const { end } = doc.view;
+  const pinchZoomsPage = () =>
+    view.surface.dispatchEvent(new WheelEvent('wheel', { deltaY: -100, ctrlKey: true, cancelable: true }));
+  document.documentElement.toggleAttribute('data-zoomed', true);
+  expect([pinchZoomsPage(), doc.view.end]).toEqual([true, end]);
+  document.documentElement.removeAttribute('data-zoomed');
+  expect(pinchZoomsPage()).toBe(false);
+  expect(doc.view.end).toBeLessThan(end);
+});
+
 test('the wheel zooms a file that is not drawn yet', () => {
   const doc = openAudio(app, [half]);
   const { surface } = app.currentView!;
