@@ -1,5 +1,5 @@
 import type { DocumentView } from '../core/documents/document';
-import type { Drag } from '../core/ui/drag';
+import { type Drag, isMainPress } from '../core/ui/drag';
 import { type FingerPair, fingerPair, pinchView } from './pinch';
 import type { TimelineView } from './timeline-view';
 
@@ -76,7 +76,7 @@ export class SurfacePointer {
 
   #press(event: PointerEvent): void {
     this.#isTouch = event.pointerType === 'touch';
-    if (event.button !== 0) return;
+    if (!isMainPress(event)) return;
     // The first finger of this pinch is outside of the lanes.
     if (this.#isTouch && !event.isPrimary && this.#down.size === 0) return;
     this.#down.set(event.pointerId, event);

@@ -4,6 +4,7 @@ import '../../styles/base.css';
 import type { App } from '../app';
 import { buildElement } from '../ui/element';
 import { openPopupMenu } from '../ui/menu';
+import { drag } from '../ui/test-pointer';
 import { Dock } from './dock';
 import { createLayoutColumn as column, createLayoutGroup as group, createLayoutRow as row } from './layout';
 import type { PanelDefinition } from './panel';
@@ -83,6 +84,17 @@ test('a splitter moves by pointer and keys, and keeps the minimum size of both n
   expect(changed).toHaveBeenCalledTimes(3);
   const { s: weights } = dock.layout as ReturnType<typeof row>;
   expect(weights[0] + weights[1]).toBeCloseTo(3);
+});
+
+test('on a Mac, Control with a press opens a menu, and drags neither tabs nor splitters', async () => {
+  const platform = vi.spyOn(navigator, 'platform', 'get').mockReturnValue('MacIntel');
+  const layout = row([group(['files', 'markers']), group(['editor'])], [1, 2]);
+  dock.setLayout(structuredClone(layout));
+  for (const selector of ['#tab-markers', '[role=separator]']) {
+    await drag(element(selector), [3, 9], [203, 99], { ctrl: true });
+  }
+  platform.mockRestore();
+  expect(dock.layout).toEqual(layout);
 });
 
 test('panels keep their scroll position while others open and close', async () => {

@@ -1,3 +1,4 @@
+import { isMainPress } from '../ui/drag';
 import { buildElement } from '../ui/element';
 import { arrangeChildren } from './arrange-children';
 import type { LayoutNode, LayoutSplit } from './layout';
@@ -57,7 +58,7 @@ export class SplitView implements NodeView {
       tabindex: 0,
       'aria-label': 'Resize panels',
       'aria-orientation': inRow ? 'vertical' : 'horizontal',
-      onpointerdown: (event: PointerEvent) => event.button === 0 && this.#drag(index, event),
+      onpointerdown: (event: PointerEvent) => isMainPress(event) && this.#drag(index, event),
       onkeydown: (event: KeyboardEvent) => {
         const direction = [inRow ? 'ArrowLeft' : 'ArrowUp', inRow ? 'ArrowRight' : 'ArrowDown'].indexOf(
           event.key,

@@ -1,3 +1,4 @@
+import { isMainPress } from '../ui/drag';
 import { buildElement } from '../ui/element';
 import type { Dock } from './dock';
 import type { DropSide, LayoutGroup } from './layout';
@@ -17,7 +18,7 @@ interface DropTarget {
  * highlighted. Touches scroll the tabs instead.
  */
 export function startTabDrag(dock: Dock, id: string, press: PointerEvent): void {
-  if (press.button !== 0 || press.pointerType === 'touch') return;
+  if (!isMainPress(press) || press.pointerType === 'touch') return;
   const ghost = buildElement('div.dock-drag-label', dock.titleOf(id));
   const indicator = buildElement('div.dock-drop-area', { hidden: true });
   const listening = new AbortController();

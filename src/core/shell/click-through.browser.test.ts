@@ -60,3 +60,10 @@ test('a double-click that opens a dialog clicks nothing in it', async () => {
   expect(pressed).toHaveBeenCalledTimes(4);
   await userEvent.click(ok);
 });
+
+test('on a Mac, a click that opens the menu by Control presses no button', async () => {
+  const platform = vi.spyOn(navigator, 'platform', 'get').mockReturnValue('MacIntel');
+  await drag(editor, [5, 5], { ctrl: true });
+  platform.mockRestore();
+  expect(pressed).not.toHaveBeenCalledWith('click');
+});

@@ -1,4 +1,5 @@
 import { memoize } from '../memoize';
+import { isApplePlatform } from '../shortcuts';
 
 const doubleClickMs = 500;
 /** Largest distance between the presses of a double-click, in pixels. */
@@ -34,7 +35,7 @@ export function preventClickThrough(): void {
   };
   const onMouseEvent = (event: MouseEvent) => {
     // Clicks by keys and screen readers have no pointer press before them.
-    if (!ignored || event.detail === 0) return;
+    if (!(ignored || hasOpenedMenu(event)) || event.detail === 0) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
@@ -46,4 +47,9 @@ function isDoubleClick(first: Press, second: Press): boolean {
   const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY);
   const maxDistance = second.pointerType === 'touch' ? doubleClickPixels.touch : doubleClickPixels.mouse;
   return distance <= maxDistance && second.timeStamp - first.timeStamp < doubleClickMs;
+}
+
+/** In Safari, Control with a click opens the context menu, and then also clicks. In the menu, only the click counts. */
+function hasOpenedMenu({ type, ctrlKey, target }: MouseEvent): boolean {
+  return type === 'click' && ctrlKey && isApplePlatform() && !(target as Element).closest('.menu');
 }

@@ -1,5 +1,6 @@
 import type { App } from '../app';
 import type { CommandArguments } from '../command';
+import { isMainPress } from '../ui/drag';
 import { buildIconButton } from '../ui/icon-button';
 import type { IconName } from '../ui/icons';
 
@@ -103,9 +104,9 @@ export function repeatWhileHeld(app: App, button: HTMLButtonElement, command: st
     timer = setTimeout(repeat, holdRepeatMs);
   };
   const release = () => clearTimeout(timer);
-  button.addEventListener('pointerdown', ({ button: pressed }) => {
+  button.addEventListener('pointerdown', (event) => {
     release();
-    if (pressed === 0) timer = setTimeout(repeat, holdDelayMs);
+    if (isMainPress(event)) timer = setTimeout(repeat, holdDelayMs);
   });
   for (const event of ['pointerup', 'pointerleave', 'pointercancel']) button.addEventListener(event, release);
 }

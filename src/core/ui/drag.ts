@@ -1,3 +1,5 @@
+import { isApplePlatform } from '../shortcuts';
+
 /** The handlers of a drag. */
 export interface Drag {
   move?(event: PointerEvent): void;
@@ -12,6 +14,11 @@ export interface Drag {
 /** The minimum distance of a drag in pixels. A press that moves less is a click. */
 export function dragThreshold({ pointerType }: PointerEvent): number {
   return pointerType === 'touch' ? 8 : 3;
+}
+
+/** Whether a press can start a drag. On a Mac, Control with a click opens the context menu, as the right button does. */
+export function isMainPress({ button, ctrlKey }: PointerEvent): boolean {
+  return button === 0 && !(ctrlKey && isApplePlatform());
 }
 
 /**
@@ -40,7 +47,7 @@ export function onDrag(element: HTMLElement, begin: (event: PointerEvent) => Dra
     else cancelled?.cancel?.(latest);
   };
   element.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
+    if (!isMainPress(event)) return;
     if (drag && element.hasPointerCapture(pointer)) return;
     detach()?.cancel?.(event);
     drag = begin(event);

@@ -296,6 +296,17 @@ test('Ripple Delete Gap closes the gap under the pointer, wherever the playhead 
   expect(clip().start).toBe(0);
 });
 
+test('on a Mac, Control with a click opens the menu and does not extend the selection', async () => {
+  const platform = vi.spyOn(navigator, 'platform', 'get').mockReturnValue('MacIntel');
+  const { session, lanes } = await open();
+  const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
+  session.apply('Insert', { ...session.state, clips: [...session.state.clips, other] });
+  session.selectClips(['b']);
+  await drag(lanes, [200, 90], { ctrl: true });
+  platform.mockRestore();
+  expect([...session.selectedClips]).toEqual(['b']);
+});
+
 test('a pinch zooms and keeps the selection', async () => {
   const { session, view, lanes } = await open();
   const other = createClip({ ...session.state.clips[0], id: 'b', start: 40_000 });
