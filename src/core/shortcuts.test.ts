@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { formatShortcut, isReservedShortcut, normalizeShortcut, shortcutFromEvent } from './shortcuts';
 
 const press = (code: string, key: string, held = '') => ({
@@ -34,6 +34,7 @@ test.each([
   ['Mod+Z on a German keyboard', press('KeyY', 'z', 'ctrl')],
   ['Mod+Z on a French keyboard', press('KeyW', 'z', 'ctrl')],
   ['Mod+, on a French keyboard', press('KeyM', ',', 'ctrl')],
+  ['Alt+, on a French keyboard', { ...press('KeyM', ',', 'alt'), keyCode: 188 }],
   ['Mod+Z on a Dvorak keyboard', press('Slash', 'z', 'ctrl')],
   ['Mod+Z on a Russian keyboard', press('KeyZ', 'я', 'ctrl')],
   ['+ on a German keyboard', press('BracketRight', '+')],
@@ -42,8 +43,23 @@ test.each([
   ['- on a French keyboard', press('Digit6', '-')],
   ['Mod+4 on a French keyboard', press('Digit4', "'", 'ctrl')],
   ['Alt+P on an Apple keyboard', press('KeyP', 'π', 'alt')],
+  ['Alt+Z on a French Apple keyboard', { ...press('KeyW', 'Â', 'alt'), keyCode: 90 }],
 ])('%s matches its key press', (text, event) => {
   expect(shortcutFromEvent(event, false)).toBe(normalizeShortcut(text.split(' on ')[0], false));
+});
+
+test('AltGr types the signs of shortcuts, and is Control with Alt for letters on Windows', () => {
+  const shortcutsOn = (platform: string) => {
+    vi.stubGlobal('navigator', { platform });
+    return [
+      ['Digit9', ']'],
+      ['Digit0', '}'],
+      ['KeyO', 'ó'],
+    ].map(([code, key]) => shortcutFromEvent({ ...press(code, key), getModifierState: () => true }));
+  };
+  expect(shortcutsOn('Linux x86_64')).toEqual([']', '}', 'ó']);
+  expect(shortcutsOn('Win32')).toEqual([']', '}', 'mod+alt+o']);
+  vi.unstubAllGlobals();
 });
 
 test.each([

@@ -1,5 +1,6 @@
 /** The properties of a keyboard event that determine its shortcut. */
-export type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
+export type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
+  Partial<Pick<KeyboardEvent, 'keyCode' | 'getModifierState'>>;
 
 const keyAliases: Record<string, string> = {
   esc: 'escape',
@@ -82,16 +83,24 @@ export const modifierKeys: ReadonlySet<string> = new Set([
 ]);
 
 export function shortcutFromEvent(event: KeyPress, apple = isApplePlatform()): string {
-  const mod = apple ? event.metaKey : event.ctrlKey;
-  return joinShortcut(mod, apple && event.ctrlKey, event.altKey, event.shiftKey, getEventKeyName(event));
+  const isCtrlAlt = isCtrlAltLetter(event);
+  const mod = apple ? event.metaKey : event.ctrlKey || isCtrlAlt;
+  const alt = event.altKey || isCtrlAlt;
+  return joinShortcut(mod, apple && event.ctrlKey, alt, event.shiftKey, getEventKeyName(event));
 }
 
 /**
  * Names a key by the letter or punctuation that it types, as menus do. If it types neither, the physical key counts, so
- * that shortcuts also work on Cyrillic keyboards, with Shift and digits, and with Option on Apple devices.
+ * that shortcuts also work on Cyrillic keyboards, and with Shift and digits.
  */
-export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress): string {
+export function getEventKeyName(event: KeyPress): string {
+  const { code, key = '', keyCode = 0, altKey, shiftKey } = event;
   if (/^[a-z]$/i.test(key)) return key.toLowerCase();
+  // AltGr types signs, such as "[" on the 8 of German keyboards. These count, and not the 8.
+  if (isAltGrHeld(event) && !isCtrlAltLetter(event)) return key.toLowerCase();
+  // Option types other characters on Apple keyboards. Only the key code depends on what is printed on the key.
+  const printed = altKey && printedCharacter(keyCode);
+  if (printed) return printed;
   const [, letter, digit] = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code) ?? [];
   const isSign = /^[!-/:-@[-`{-~]$/.test(key);
   // Some layouts have punctuation where US keyboards have this letter, and the letter on another key.
@@ -101,6 +110,25 @@ export function getEventKeyName({ code, key = '', altKey, shiftKey }: KeyPress):
   if (digit) return key === '-' && !shiftKey && !altKey ? key : digit;
   if (isSign && !shiftKey) return key;
   return punctuationCodes[code] ?? key.toLowerCase();
+}
+
+/** Returns the letter, comma or period with this key code. Those of other signs differ between browsers. */
+function printedCharacter(keyCode: number): string | undefined {
+  if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode).toLowerCase();
+  return { 188: ',', 190: '.' }[keyCode];
+}
+
+/** Firefox also reports Option on Apple keyboards as AltGr, but as Alt as well. */
+function isAltGrHeld(event: KeyPress): boolean {
+  return !event.altKey && event.getModifierState?.('AltGraph') === true;
+}
+
+/**
+ * Whether Control and Alt are held with a letter. On Windows, they do the same as AltGr, and browsers only report that if
+ * it types a letter, such as "ó" by the O of British keyboards.
+ */
+function isCtrlAltLetter(event: KeyPress): boolean {
+  return isAltGrHeld(event) && /^\p{L}$/u.test(event.key) && navigator.platform.startsWith('Win');
 }
 
 /** Whether the browser identifies the key. It doesn't for dead keys and those that an input method processes. */

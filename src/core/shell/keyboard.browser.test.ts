@@ -163,6 +163,10 @@ test('a character typed with AltGr is no shortcut, and a held key only repeats c
     autoRepeats: true,
     run: (_, args) => run('nudge', args),
   });
+  document.body.dispatchEvent(
+    new KeyboardEvent('keydown', { bubbles: true, code: 'KeyN', key: 'ń', modifierAltGraph: true }),
+  );
+  expect(run).not.toHaveBeenCalled();
   for (const [code, key] of [
     ['Space', ' '],
     ['KeyN', 'n'],
