@@ -44,7 +44,9 @@ const keyLabels: Record<string, string> = {
 };
 
 const reservedEverywhere = shortcutSet('mod+n mod+shift+n mod+t mod+shift+t mod+w mod+shift+w mod+q f11');
-const reservedOnApple = shortcutSet('ctrl+tab ctrl+shift+tab mod+m mod+h mod+alt+h mod+` mod+shift+`');
+const reservedOnApple = shortcutSet(
+  'ctrl+tab ctrl+shift+tab mod+alt+arrowleft mod+alt+arrowright mod+m mod+h mod+alt+h mod+` mod+shift+`',
+);
 const reservedElsewhere = shortcutSet('mod+tab mod+shift+tab mod+pageup mod+pagedown mod+shift+q alt+f4');
 /** Opens a private window. */
 const reservedInFirefox = 'mod+shift+p';
