@@ -6,6 +6,7 @@ import { Prefs } from '../prefs';
 import { buildElement } from '../ui/element';
 import { preventButtonFocus } from './button-focus';
 import { handleGlobalKeyDown } from './keyboard';
+import { keepBrowserMenuClosed } from './menu-key';
 
 const run = vi.fn();
 let enabled = true;
@@ -175,4 +176,15 @@ test('a character typed with AltGr is no shortcut, and a held key only repeats c
       document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, code, key, repeat }));
   const held = ['nudge', { held: true }];
   expect(run.mock.calls).toEqual([['Space'], ['nudge', undefined], held, held]);
+});
+
+test("Alt opens the browser's menu, but not when it was held for the mouse wheel", () => {
+  keepBrowserMenuClosed();
+  const releaseAlt = () => dispatchEvent(new KeyboardEvent('keyup', { key: 'Alt', cancelable: true }));
+  const turnWheel = () => dispatchEvent(new WheelEvent('wheel', { altKey: true }));
+  turnWheel();
+  expect([releaseAlt(), releaseAlt()]).toEqual([false, true]);
+  turnWheel();
+  dispatchEvent(new Event('blur'));
+  expect(releaseAlt()).toBe(true);
 });

@@ -13,3 +13,23 @@ export function focusMenusOnF6(app: App, appBar: HTMLElement): void {
     target?.focus({ preventScroll: true });
   });
 }
+
+/** Keeps the browser's own menu closed when Alt is released after it was held for the mouse wheel or a drag. */
+export function keepBrowserMenuClosed(): void {
+  let wasUsed = false;
+  const onMouse = ({ type, altKey, buttons }: MouseEvent) => {
+    wasUsed ||= altKey && (type === 'wheel' || buttons > 0);
+  };
+  for (const type of ['wheel', 'pointermove'] as const) {
+    addEventListener(type, onMouse, { capture: true, passive: true });
+  }
+  addEventListener('keyup', (event) => {
+    if (event.key !== 'Alt') return;
+    if (wasUsed) event.preventDefault();
+    wasUsed = false;
+  });
+  // After Alt+Tab, the key is released in another window.
+  addEventListener('blur', () => {
+    wasUsed = false;
+  });
+}

@@ -12,7 +12,7 @@ import { fitLayoutToWindow } from './fit-layout';
 import { handleGlobalKeyDown } from './keyboard';
 import { openMenuOnLongPress } from './long-press-menu';
 import { recoverLostFocus } from './lost-focus';
-import { focusMenusOnF6 } from './menu-key';
+import { focusMenusOnF6, keepBrowserMenuClosed } from './menu-key';
 import './mount.css';
 import { createStatusBar } from './status-bar';
 import { createToolbar } from './toolbar';
@@ -57,6 +57,7 @@ export function mountShell(app: App, container: HTMLElement): void {
 
   addEventListener('keydown', (event) => handleGlobalKeyDown(app, event));
   focusMenusOnF6(app, appBar);
+  keepBrowserMenuClosed();
   preventClickThrough();
   preventButtonFocus(container);
   openMenuOnLongPress();
