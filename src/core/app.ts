@@ -21,7 +21,7 @@ import { showToast } from './ui/toast';
 
 export interface NoticeOptions {
   error?: boolean;
-  /** Shown like any other notice, but logged as a warning. */
+  /** Shown as long as an error, and logged as a warning. */
   warning?: boolean;
 }
 

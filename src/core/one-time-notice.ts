@@ -20,6 +20,10 @@ export function isNoticeDismissed(prefs: Prefs, id: string): boolean {
   return prefs.get('dismissedNotices').includes(id);
 }
 
+export function dismissNotice(prefs: Prefs, id: string): void {
+  prefs.set('dismissedNotices', [...new Set([...prefs.get('dismissedNotices'), id])]);
+}
+
 /**
  * Shows a notice before an action, unless the user has dismissed it for good. Resolves to false if the user cancels.
  */
@@ -37,6 +41,6 @@ export async function showNotice({ prefs }: App, notice: OneTimeNotice): Promise
     ],
   });
   if (answer !== 'ok') return false;
-  if (box.checked) prefs.set('dismissedNotices', [...new Set([...prefs.get('dismissedNotices'), id])]);
+  if (box.checked) dismissNotice(prefs, id);
   return true;
 }

@@ -3,9 +3,9 @@ import type { App } from '../core/app';
 import type { AppDocument } from '../core/documents/document';
 import { TimelineDocument } from '../core/documents/timeline-document';
 import { openAudioFile } from './open';
-import { warnOfPrivateWindow } from './private-window';
 import { removeDeletedRecentFiles } from './recent';
 import { isNotFound, ombrixSdk, readCloudFile, statCloudPath, storedVersion } from './sdk';
+import { warnOfStorageLifetime } from './storage-lifetime';
 
 declare module '../core/services' {
   interface AppEvents {
@@ -63,7 +63,7 @@ export function reportStoredFile(app: App, path: string, owner: AppDocument | nu
   markReplaced(app, path, owner);
   app.emit('stored-file-change', path);
   channel?.postMessage(path);
-  void warnOfPrivateWindow(app);
+  void warnOfStorageLifetime(app);
 }
 
 /**

@@ -10,7 +10,7 @@ let announceTimer: ReturnType<typeof setTimeout>;
 let announcementCount = 0;
 
 /** Shows a short notice at the bottom of the window and announces it to screen readers. Returns its element. */
-export function showToast(message: string, { error = false } = {}): HTMLElement {
+export function showToast(message: string, { error = false, warning = false } = {}): HTMLElement {
   if (!container?.isConnected) {
     container = buildElement('div.toasts', { 'aria-live': 'off' });
     document.body.append(container);
@@ -24,7 +24,7 @@ export function showToast(message: string, { error = false } = {}): HTMLElement 
   else container.append(toast);
   // Errors are announced by their role "alert", and must not be read twice.
   if (!error) announce(message);
-  setTimeout(() => toast.remove(), error ? errorToastMs : toastMs);
+  setTimeout(() => toast.remove(), error || warning ? errorToastMs : toastMs);
   return toast;
 }
 
