@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from '@playwright/test';
@@ -76,6 +76,19 @@ function lastSamples(file: Uint8Array<ArrayBuffer>, count: number): Float32Array
 /** Decodes a file with ffmpeg. */
 const decode = (file: Uint8Array<ArrayBuffer>) =>
   new Float32Array(runTool('ffmpeg', ['-i', 'IN', '-f', 'f32le', 'OUT'], file).buffer);
+
+test('Firefox keeps the extension of a downloaded Opus file', async ({ baseURL }) => {
+  test.skip(missingPackages('Firefox').length > 0, 'needs Firefox');
+  const settings = { 'browser.download.folderList': 2, 'browser.download.dir': folder };
+  browser = await OtherBrowser.start('Firefox', folder, settings);
+  await browser.open(baseURL!);
+  await openFile(browser, 'ramp.wav', rampFile().content);
+  await browser.press('Control+Shift+E');
+  await browser.select('Location:', 'This device (download)');
+  await browser.select('Format:', 'Ogg Opus (*.opus)');
+  await browser.press('Enter');
+  await expect.poll(() => readdir(folder)).toContain('ramp.opus');
+});
 
 for (const engine of ['Firefox', 'WebKit'] as const) {
   test.describe(engine, () => {
