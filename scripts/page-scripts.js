@@ -7,11 +7,14 @@ const entries = new Map([
   ['device-storage.js', 'src/host/storage-script.ts'],
 ]);
 
-/** Bundles these entries as classic scripts, since browsers defer modules until the page is parsed. */
+/**
+ * Bundles these entries as classic scripts, since browsers defer modules until the page is parsed.
+ *
+ * @returns {import('vite').Plugin}
+ */
 export function pageScripts() {
   return {
     name: 'page-scripts',
-    /** @param {import('vite').ViteDevServer} server */
     configureServer({ middlewares }) {
       middlewares.use(async (request, response, next) => {
         const entry = entries.get(request.url?.slice(1) ?? '');
@@ -20,11 +23,19 @@ export function pageScripts() {
         response.end(await bundle(entry));
       });
     },
-    /** @this {import('vite').Rollup.PluginContext} */
     async generateBundle() {
-      for (const [fileName, entry] of entries) {
-        this.emitFile({ type: 'asset', fileName, source: await bundle(entry) });
+      for (const [name, entry] of entries) {
+        this.emitFile({ type: 'asset', name, source: await bundle(entry) });
       }
+    },
+    // Adds a content hash to the names, so that browsers don't combine a new page with cached scripts of an old one.
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html, { bundle = {} }) =>
+        Object.values(bundle)
+          .filter((file) => file.type === 'asset')
+          .filter(({ names }) => entries.has(names[0]))
+          .reduce((page, { fileName, names }) => page.replace(`./${names[0]}`, `./${fileName}`), html),
     },
   };
 }

@@ -21,6 +21,14 @@ test('the program starts from one small script without errors, and is idle after
   expect(errors).toEqual([]);
 });
 
+test('a new version of the page never runs cached scripts of an old one', async ({ request }) => {
+  const html = await (await request.get('/')).text();
+  const scripts = Array.from(html.matchAll(/<script.* src="(.*?)"/g), ([, src]) => src);
+  const hashedName = expect.stringMatching(/^\.\/assets\/[a-z-]+-[\w-]{8}\.js$/);
+  // The bridge to the Android host, the storage and the program.
+  expect(scripts).toEqual([hashedName, hashedName, hashedName]);
+});
+
 /** Counts the timers and animation frames that the page requests. */
 function countWork() {
   const counted = window as unknown as Record<string, (...args: unknown[]) => unknown> & { work: number };
