@@ -1,6 +1,7 @@
 import { registerAnalysis } from './analysis/registration';
 import { App } from './core/app';
 import { registerWorkspaceCommands } from './core/dock/workspace-commands';
+import { insecureText } from './core/failure-text';
 import { registerHelp } from './core/help/commands';
 import { registerWorkspacePanels } from './core/panels/registration';
 import { registerCore } from './core/registration';
@@ -59,6 +60,7 @@ export function boot(): void {
   // Set without the event: screen readers would announce it, and phones would show it over the window.
   app.statusMessage = `Launched in ${(performance.now() / 1000).toFixed(2)} seconds`;
   app.on('status', (text, temporary) => text && !temporary && announce(text));
+  if (!isSecureContext) app.notify(insecureText, { warning: true });
   void offerRecovery(app);
   ombrixSdk()?.ui?.onLaunchedWithItems?.((items) => app.files!.openItems(items));
   removeServiceWorkers();

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { UserError } from './command';
 import { failureText } from './failure-text';
 
@@ -27,4 +27,11 @@ test.each([
   [new Error(), 'The clip could not be moved.'],
 ])('%s becomes a message for users', (error, text) => {
   expect(failureText(error, 'The clip could not be moved.')).toContain(text);
+});
+
+test('technical errors of pages without https point to the address', () => {
+  vi.stubGlobal('isSecureContext', false);
+  expect(failureText(new TypeError('crypto.randomUUID is not a function'))).toContain('https');
+  expect(failureText(new UserError('The file is read-only.'))).toBe('The file is read-only.');
+  vi.unstubAllGlobals();
 });

@@ -1,6 +1,10 @@
 /** The message for scripts, the DSP module and other parts of the program that could not be loaded. */
 export const loadFailedText = 'What this needs could not be loaded. Check your connection, then try again.';
 
+/** The message for everything that browsers deny to pages without https. */
+export const insecureText =
+  "Opened over http, this page can't open, play, record or save files. Try its address with https://.";
+
 const outOfMemoryText =
   'There is not enough memory for this. Close files that you no longer need, then try again.';
 const notFoundText =
@@ -29,5 +33,7 @@ const programErrorNames = ['Error', 'UserError'];
 export function failureText(error: unknown, otherwise = 'Something went wrong.'): string {
   if (!(error instanceof Error)) return otherwise;
   const translation = translations.find(([pattern]) => pattern.test(String(error)));
-  return translation?.[1] ?? ((programErrorNames.includes(error.name) && error.message) || otherwise);
+  if (translation) return translation[1];
+  if (programErrorNames.includes(error.name) && error.message) return error.message;
+  return globalThis.isSecureContext === false ? insecureText : otherwise;
 }
