@@ -1,5 +1,6 @@
 /** The message for scripts, the DSP module and other parts of the program that could not be loaded. */
-export const loadFailedText = 'What this needs could not be loaded. Check your connection, then try again.';
+export const loadFailedText =
+  'What this needs could not be loaded. Check your connection, then try again or reload the page.';
 
 /** The message for everything that browsers deny to pages without https. */
 export const insecureText =

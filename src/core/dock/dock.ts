@@ -126,7 +126,7 @@ export class Dock extends Emitter<DockEvents> {
       return panel;
     } catch (error) {
       console.error(error);
-      const text = `${this.titleOf(id)} could not be loaded. Choose it again to try once more.`;
+      const text = `${this.titleOf(id)} could not be loaded. Choose it again to try once more, or reload the page.`;
       this.app.notify(text, { error: true });
       this.instances.delete(id);
       el.remove();
