@@ -21,6 +21,7 @@ export function recentMenuItems(app: App): MenuItem[] {
       (file): MenuItem => ({
         type: 'cmd',
         label: labelOf(file),
+        translate: 'no',
         run: () => openRecent(app, file),
       }),
     ),

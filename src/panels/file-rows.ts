@@ -40,7 +40,7 @@ export function createDocumentRow(
     if (column.id === 'name') {
       return buildElement(
         'td',
-        { title: text, 'aria-label': text, translate: 'no', colSpan: nameColumnSpan(columns) },
+        { title: text, 'aria-label': text, colSpan: nameColumnSpan(columns) },
         fold,
         icon,
         buildLongName(text),
@@ -54,6 +54,7 @@ export function createDocumentRow(
     {
       class: revealed && 'is-revealed',
       draggable: 'true',
+      translate: 'no',
       tabindex: inTabOrder ? 0 : -1,
       'aria-selected': String(document === app.active),
       'aria-expanded': hasMarkers && String(expanded),

@@ -20,6 +20,8 @@ export function createHistoryPanel(app: App): PanelInstance {
   const count = buildElement('span');
   const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
   const { redraw, show, hide } = redrawWhileShown(draw);
+  /** The texts in the list, before the browser translates them. */
+  let labels: string[] = [];
   /** The step that was last scrolled into view. */
   let lastRevealed = -1;
 
@@ -29,16 +31,17 @@ export function createHistoryPanel(app: App): PanelInstance {
     while (list.children.length > entries.length) list.lastElementChild!.remove();
     entries.forEach(({ label }, i) => {
       const item = (list.children[i] as HTMLElement) ?? list.appendChild(createItem(i));
-      if (item.textContent !== label) item.lastChild!.textContent = label;
+      if (labels[i] !== label) item.lastChild!.replaceWith(label);
       item.ariaSelected = String(i === index);
       item.tabIndex = i === index ? 0 : -1;
       item.classList.toggle('future', i > index);
     });
-    count.textContent = `${index} Undo`;
+    labels = entries.map(({ label }) => label);
     clearButton.disabled = entries.length < 2;
     // A recording amends its step many times a second, which must not scroll the list back.
     if (index === lastRevealed) return;
     lastRevealed = index;
+    count.textContent = `${index} Undo`;
     list.children[index]?.scrollIntoView({ block: 'nearest' });
   }
 

@@ -49,6 +49,13 @@ describe('History', () => {
     await expect.element(page.getByText('3 Undo')).toBeVisible();
   });
 
+  test('steps that the browser has translated stay so during a recording', async () => {
+    lines()[3].lastChild!.textContent = 'Verstärken';
+    file.history.amend({ ...file.state });
+    await nextFrame();
+    expect(state()).toEqual(['Open', 'Cut', 'Fade In', '>Verstärken']);
+  });
+
   test('the history is cleared only after a confirmation', async () => {
     const clear = page.getByRole('button', { name: 'Clear history' });
     await userEvent.click(clear);

@@ -44,7 +44,7 @@ export function createPlaylistPanel(app: App): PlaylistPanel {
   const removeButton = buildIconButton('trash-2', 'Remove from Playlist', { onclick: removeSelected });
   const upButton = buildIconButton('chevron-up', 'Move Up', { onclick: () => move(-1) });
   const downButton = buildIconButton('chevron-down', 'Move Down', { onclick: () => move(1) });
-  const total = buildElement('output');
+  const total = buildElement('output', { translate: 'no' });
   const table = new VirtualTable<PlaylistEntry>({
     label: 'Playlist',
     multiselectable: true,

@@ -97,7 +97,11 @@ function createFileSection(app: App) {
     ['Uncompressed Size', ({ facts, length }) => formatBytes(length * facts.channels * 4)],
     ['Markers', ({ state }) => String(state?.markers.length ?? 0)],
   ];
-  const rows = properties.map(([label, read]) => ({ label, read, value: buildElement('span') }));
+  const rows = properties.map(([label, read]) => ({
+    label,
+    read,
+    value: buildElement('span', { translate: 'no' }),
+  }));
   const el = buildPropertySection('File', [
     ['Name', name],
     ...rows.map(({ label, value }) => [label, value] as const),

@@ -22,7 +22,7 @@ export function buildPropertySection(
       buildElement(
         'div.prop-row',
         buildElement('span.prop-label', label),
-        buildElement('span.prop-value', value),
+        buildElement('span.prop-value', { translate: typeof value === 'string' && 'no' }, value),
       ),
     ),
   );

@@ -52,7 +52,7 @@ export async function runPreroll(
 
 /** Shows a countdown on top of the window until no time is left. Returns a function that removes it earlier. */
 export function showCountdown(secondsLeft: () => number): () => void {
-  const el = buildElement('div.preroll-countdown', { role: 'status' });
+  const el = buildElement('div.preroll-countdown', { role: 'status', translate: 'no' });
   let frame = 0;
   const end = () => {
     cancelAnimationFrame(frame);

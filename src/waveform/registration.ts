@@ -52,6 +52,7 @@ function editorMenu({ active, documents }: App): MenuEntry[] {
   const open = documents.map(
     (document): MenuEntry => ({
       label: document.name,
+      translate: 'no',
       checked: document === active,
       run: (app) => app.activate(document),
     }),

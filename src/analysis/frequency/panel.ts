@@ -175,6 +175,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     const text = spectrum && frequency !== null ? describeFrequency(frequency, spectrum, series) : peak;
     // Otherwise screen readers would talk over the playback.
     readout.ariaLive = engine.playing ? 'off' : 'polite';
+    readout.translate = !spectrum;
     if (readout.textContent !== text) readout.textContent = text;
     plot.el.ariaLabel = engine.playing ? 'Frequency spectrum' : `Frequency spectrum. ${peak}`;
   }

@@ -9,7 +9,8 @@ import { createTapClient } from '../tap';
 
 /** Shows the loudness of the output during playback. Each start of the playback resets the meter. */
 export function createLiveLoudness(app: App) {
-  const el = buildElement('div.live-loudness');
+  // These texts change faster than a browser can translate them.
+  const el = buildElement('div.live-loudness', { translate: 'no' });
   const readings = [buildElement('span'), buildElement('span'), buildElement('span')];
   let dsp: DspModule | null = null;
   let meter: {

@@ -42,6 +42,7 @@ export function createPhaseAnalysisPanel(app: App): PanelInstance {
   const value = buildElement('output.correlation', {
     title: 'Phase correlation (+1 mono, 0 unrelated, -1 out of phase)',
     'aria-live': 'off',
+    translate: 'no',
   });
   const scopeBox = buildElement('div.phase-scope', scope.el);
   const el = buildElement(

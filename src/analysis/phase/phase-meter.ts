@@ -34,7 +34,7 @@ export function createPhaseMeterPanel(app: App): PhaseMeterPanel {
   const plot = createPlot('phase-meter', 'Phase correlation', draw);
   plot.el.setAttribute('role', 'meter');
   Object.assign(plot.el, { ariaValueMin: '-1', ariaValueMax: '1', ariaValueNow: '0' });
-  const value = buildElement('span.correlation', { 'aria-hidden': 'true' }, '0.00');
+  const value = buildElement('span.correlation', { 'aria-hidden': 'true', translate: 'no' }, '0.00');
   const el = buildElement('div.phase-meter-panel', plot.el, value);
   let vertical = false;
   new ResizeObserver(() => {

@@ -81,6 +81,8 @@ export class GroupView implements NodeView {
       id: `tab-${id}`,
       type: 'button',
       role: 'tab',
+      // Its title contains the name of the file.
+      translate: id === 'editor' && 'no',
       onclick: () => (id === this.#group.a ? this.#dock.focusPanel(id) : this.#activate(id)),
       onkeydown: (event: KeyboardEvent) => this.#onKeyDown(event, id),
       onpointerdown: (event: PointerEvent) => startTabDrag(this.#dock, id, event),

@@ -99,6 +99,7 @@ export function documentMenuItems(app: App): MenuItem[] {
   return app.documents.map((document) => ({
     type: 'cmd',
     label: document.dirty ? `${document.name} *` : document.name,
+    translate: 'no',
     checked: document === app.active,
     run: () => app.activate(document),
   }));

@@ -69,7 +69,7 @@ export function createEventsPanel(app: App): EventsPanel {
     return buildElement('tr', { dataset: { id: String(id) }, class: `event-${type}` }, [
       buildElement('td', createIcon(icon, 14), label),
       buildElement('td', { title: new Date(time).toLocaleString() }, formatEventTime(time)),
-      buildElement('td', { title: name }, name),
+      buildElement('td', { title: name, translate: 'no' }, name),
       buildElement('td', { title: message }, message),
     ]);
   }

@@ -24,6 +24,8 @@ export function createTimePanel(app: App): PanelInstance {
     format,
   );
 
+  let shownFormat: string | undefined;
+
   const { redraw, show, hide } = redrawWhileShown(() => {
     const text = playheadTimeText(app);
     if (text !== time.textContent) {
@@ -31,7 +33,9 @@ export function createTimePanel(app: App): PanelInstance {
       button.style.setProperty('--chars', String(Math.max(6, text.length)));
     }
     const id = app.prefs.get('timeFormat');
-    format.textContent = timeFormats.find((known) => known.id === id)?.label ?? '';
+    // Browsers that translate the page would translate it again in every frame.
+    if (id !== shownFormat) format.textContent = timeFormats.find((known) => known.id === id)?.label ?? '';
+    shownFormat = id;
     if (app.engine.playing || app.recording) redraw();
   });
 

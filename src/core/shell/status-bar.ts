@@ -25,6 +25,8 @@ export function createStatusBar(app: App) {
     });
   }
 
+  /** The browser may translate the text in the page, and would do it again if it was replaced. */
+  let shownMessage = '';
   let messageTimer: ReturnType<typeof setTimeout>;
   app.on('status', (text) => {
     el.toggleAttribute('data-has-message', text !== '');
@@ -36,7 +38,7 @@ export function createStatusBar(app: App) {
     el,
     update() {
       el.hidden = !app.prefs.get('statusBar');
-      if (message.textContent !== app.statusMessage) message.textContent = app.statusMessage;
+      if (shownMessage !== app.statusMessage) message.textContent = shownMessage = app.statusMessage;
       updateCells();
     },
   };

@@ -17,6 +17,7 @@ export type MenuEntry =
       enabled?: boolean;
       checked?: boolean;
       shortcut?: string;
+      translate?: 'no';
     };
 
 /** A row of an open menu. */
@@ -40,6 +41,8 @@ export interface CommandItem {
   checked?: boolean | null;
   /** A colour swatch before the label. */
   color?: string;
+  /** "no" for names of files, which browsers must not translate. */
+  translate?: 'no';
   run?(app: App): unknown;
 }
 

@@ -346,7 +346,7 @@ function menuArea(menu: HTMLElement): MenuArea {
 
 function buildRow(item: MenuItem): HTMLElement {
   if (item.type === 'sep') return buildElement('div.menu-separator', { role: 'separator' });
-  const { checked = null, enabled = true, shortcut = '', color } = item.type === 'cmd' ? item : {};
+  const { checked = null, enabled = true, shortcut = '', color, translate } = item.type === 'cmd' ? item : {};
   const isSubmenu = item.type === 'sub';
   return buildElement(
     'div.menu-row',
@@ -361,6 +361,7 @@ function buildRow(item: MenuItem): HTMLElement {
     buildElement('span.menu-check', checked && createIcon('check', 14)),
     buildElement(
       'span.menu-label',
+      { translate },
       color && buildElement('span.menu-color', { style: { background: color } }),
       item.label,
     ),

@@ -14,3 +14,10 @@ test('errors are not repeated in the live region, which announces the same notic
   expect(region.textContent).toBe('');
   await expect.poll(() => region.textContent).toBe('Saved');
 });
+
+test('a repeated notice replaces the earlier one, even if the browser has translated it', () => {
+  const toast = showToast('No markers');
+  toast.firstElementChild!.textContent = 'Keine Marker';
+  const repeated = showToast('No markers');
+  expect([toast.isConnected, repeated.isConnected]).toEqual([false, true]);
+});

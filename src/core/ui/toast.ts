@@ -15,11 +15,12 @@ export function showToast(message: string, { error = false, warning = false } = 
     container = buildElement('div.toasts', { 'aria-live': 'off' });
     document.body.append(container);
   }
-  const toast = buildElement(error ? 'div.toast.error' : 'div.toast', { role: error ? 'alert' : 'status' }, [
+  const role = error ? 'alert' : 'status';
+  const toast = buildElement(error ? 'div.toast.error' : 'div.toast', { role, dataset: { message } }, [
     buildElement('span', message),
   ]);
-  // A repeated notice replaces the earlier one.
-  const same = [...container.children].find(({ textContent }) => textContent === message);
+  // A repeated notice replaces the earlier one, whose text the browser may have translated.
+  const same = ([...container.children] as HTMLElement[]).find(({ dataset }) => dataset.message === message);
   if (same) same.replaceWith(toast);
   else container.append(toast);
   // Errors are announced by their role "alert", and must not be read twice.

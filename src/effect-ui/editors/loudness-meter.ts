@@ -156,6 +156,7 @@ function createLevels(context: EffectDialogContext<LoudnessValues>): HTMLElement
   });
   return buildElement(
     'div.loudness-levels',
+    { translate: 'no' },
     buildElement('div.figures', shortTerm.el, integrated.el, range.el, truePeak.el, reset),
     buildElement(
       'div.bars',

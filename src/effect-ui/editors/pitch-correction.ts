@@ -35,7 +35,7 @@ function createCorrectionMeter(context: EffectDialogContext) {
     { role: 'meter', 'aria-label': 'Pitch correction', 'aria-valuemin': '-100', 'aria-valuemax': '100' },
     fill,
   );
-  const text = buildElement('p.graph-status');
+  const text = buildElement('p.graph-status', { translate: 'no' });
   const show = (cents: number, detectedNote = '') => {
     const shown = clamp(cents, -100, 100);
     fill.style.height = `${Math.abs(shown) / 2}%`;

@@ -53,6 +53,7 @@ export function transferCurveEditor({ id = 'curve' } = {}): EffectEditorFactory 
     const status = buildElement('p.graph-status');
 
     const showLevel = () => {
+      status.translate = !reading;
       status.textContent = reading
         ? `Level ${reading.level.toFixed(1)} dB, gain ${reading.gain > 0 ? '+' : ''}${reading.gain.toFixed(1)} dB`
         : 'Play audio through the effect to see its level on the curve.';

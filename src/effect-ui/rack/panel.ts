@@ -78,7 +78,7 @@ export function createEffectsRackPanel(app: App): PanelInstance {
     { role: 'radiogroup', 'aria-label': 'Effects Rack target' },
     choices,
   );
-  const name = buildElement('span.target-name');
+  const name = buildElement('span.target-name', { translate: 'no' });
 
   const power = buildIconButton('power', '', {
     onclick() {

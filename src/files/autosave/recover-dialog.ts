@@ -26,7 +26,7 @@ export async function showRecoverDialog(
         buildElement(
           'label.check',
           box,
-          buildElement('span.name', record.name),
+          buildElement('span.name', { translate: 'no' }, record.name),
           buildElement('span.unit', describe(app, record)),
         ),
       ),

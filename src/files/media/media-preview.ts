@@ -34,8 +34,8 @@ export class MediaPreview {
     'aria-label': 'Preview position',
   });
   /** Changes constantly, so screen readers must not announce it. */
-  readonly #time = buildElement('output', { 'aria-live': 'off' }, '0:00.000');
-  readonly #name = buildElement('span.preview-name');
+  readonly #time = buildElement('output', { 'aria-live': 'off', translate: 'no' }, '0:00.000');
+  readonly #name = buildElement('span.preview-name', { translate: 'no' });
 
   constructor(app: App, folders: MediaFolders, selected: () => MediaItem | null) {
     this.#app = app;

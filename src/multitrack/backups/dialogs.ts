@@ -36,7 +36,7 @@ export async function showRestoreSessionsDialog(
         buildElement(
           'label.check',
           box,
-          buildElement('span.name', manifest.name),
+          buildElement('span.name', { translate: 'no' }, manifest.name),
           buildElement('span.unit', describe(manifest)),
         ),
       ),
@@ -100,7 +100,10 @@ export async function showRestoreBackupDialog(
     body: buildElement(
       'div.recover-audio',
       buildElement('p', 'Choose a backup to open as a new session:'),
-      byGroup(manifests).map((group) => [buildElement('strong', group[0].name), group.map(row)]),
+      byGroup(manifests).map((group) => [
+        buildElement('strong', { translate: 'no' }, group[0].name),
+        group.map(row),
+      ]),
     ),
     buttons: [
       { label: 'Cancel', value: false },

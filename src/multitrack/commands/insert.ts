@@ -63,6 +63,7 @@ export function insertSessionMenuItems(app: App): MenuItem[] {
     (session): MenuItem => ({
       type: 'cmd',
       label: session.name,
+      translate: 'no',
       enabled,
       run: () => insertActive(app, session),
     }),

@@ -44,6 +44,7 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
       const [document] = await files.openItems([file], { activate: false });
       if (!(document instanceof AudioDocument)) continue;
       await linkSource(session, id, document);
+      status.translate = false;
       status.textContent = document.name;
       app.setStatus(`Linked ${name} to ${document.name}`);
     }
@@ -61,7 +62,12 @@ export async function linkMedia(app: App, session: SessionDocument): Promise<voi
       buildElement(
         'ul',
         rows.map(({ name, status, choose }) =>
-          buildElement('li', buildElement('span.name', { title: name }, name), status, choose),
+          buildElement(
+            'li',
+            buildElement('span.name', { title: name, translate: 'no' }, name),
+            status,
+            choose,
+          ),
         ),
       ),
     ),

@@ -38,7 +38,7 @@ export class ChannelStrip implements TrackStrip {
   readonly #sends: TrackSendsControl | null;
   readonly #eq: TrackEqControl;
   readonly #name = buildElement('span', { translate: 'no' });
-  readonly #panText = buildElement('span.pan-text');
+  readonly #panText = buildElement('span.pan-text', { translate: 'no' });
   /** The pan in the text. During a drag, the knob changes first. */
   #displayedPan = Number.NaN;
   readonly #pan = createPanKnob({

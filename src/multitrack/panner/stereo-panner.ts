@@ -22,7 +22,7 @@ export function createStereoPanner(app: App, onPan: (pan: number, phase: 'input'
   );
   const field = createPanField({ label: 'Pan', set });
   // Not announced by screen readers, since they follow the automation.
-  const [left, right] = [1, 2].map(() => buildElement('output', { 'aria-live': 'off' }));
+  const [left, right] = [1, 2].map(() => buildElement('output', { 'aria-live': 'off', translate: 'no' }));
   const el = buildElement(
     'div.stereo-panner',
     pad,

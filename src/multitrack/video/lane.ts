@@ -44,7 +44,7 @@ export class VideoLane {
     this.#canvas.el,
     this.#playhead,
   );
-  readonly #name = buildElement('span.video-name');
+  readonly #name = buildElement('span.video-name', { translate: 'no' });
   readonly el: HTMLElement;
   /** Whether the video clip is selected. Selecting other clips deselects it. */
   #isSelected = false;

@@ -26,10 +26,10 @@ export function createVideoPanel(app: App): PanelInstance {
     resize();
     update(true);
   });
-  const timecode = buildElement('div.video-timecode', { 'aria-hidden': true });
+  const timecode = buildElement('div.video-timecode', { 'aria-hidden': true, translate: 'no' });
   const frame = buildElement('div.video-frame', { ondblclick: toggleFullScreen }, video.el, timecode);
   const stage = buildElement('div.video-stage', frame);
-  const facts = buildElement('div.video-facts');
+  const facts = buildElement('div.video-facts', { translate: 'no' });
   const message = buildElement('div');
   const empty = buildElement('div.empty-state', createIcon('video-off', 24), 'No video', message);
   const el = buildElement('div.video-panel', { role: 'region', ariaLabel: 'Video' }, stage, facts, empty);

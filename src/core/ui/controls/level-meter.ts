@@ -32,7 +32,7 @@ export function createLevelMeter({
   let shown = idleValue;
   let updated = Number.NEGATIVE_INFINITY;
 
-  const text = kind !== 'gate' && buildElement('span.value');
+  const text = kind !== 'gate' && buildElement('span.value', { translate: 'no' });
   const bar = buildElement('span.bar');
   const limits = kind === 'gate' ? [0, 1] : [min, max];
   const el = buildElement(

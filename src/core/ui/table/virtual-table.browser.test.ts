@@ -60,4 +60,7 @@ test('a redraw keeps the row elements, and the focus when its row is removed', (
   table.show([], 'None');
   expect(table.body.textContent).toBe('None');
   expect(document.activeElement).toBe(table.el.firstElementChild);
+  const emptyRow = table.body.rows[1];
+  table.show([], 'None');
+  expect(table.body.rows[1]).toBe(emptyRow);
 });

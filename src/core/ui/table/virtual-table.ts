@@ -35,6 +35,7 @@ export class VirtualTable<Item> {
   #dependencies = new WeakMap<Element, readonly unknown[]>();
   #items: readonly Item[] = [];
   #emptyText = '';
+  #emptyRow = createEmptyRow('');
   /** The rendered rows by key, and their range in the list. */
   #rows = new Map<string, HTMLTableRowElement>();
   #first = 0;
@@ -76,6 +77,8 @@ export class VirtualTable<Item> {
   /** Shows these items, or a text if there are none. */
   show(items: readonly Item[], emptyText: string): void {
     this.#items = items;
+    // Browsers that translate the page would translate a new row again.
+    if (emptyText !== this.#emptyText) this.#emptyRow = createEmptyRow(emptyText);
     this.#emptyText = emptyText;
     this.#grid.ariaRowCount = String(items.length + 1);
     this.#renderRows();
@@ -178,7 +181,7 @@ export class VirtualTable<Item> {
     const losesFocus = this.#moveFocusToTable(rows);
     arrangeChildren(this.body, [
       this.#topSpacer,
-      ...(length > 0 ? rows : [this.#createEmptyRow()]),
+      ...(length > 0 ? rows : [this.#emptyRow]),
       this.#bottomSpacer,
     ]);
     this.#rows = new Map(rows.map((row) => [this.#options.keyOf(this.#itemOf.get(row)!), row]));
@@ -207,10 +210,6 @@ export class VirtualTable<Item> {
     return row;
   }
 
-  #createEmptyRow(): HTMLTableRowElement {
-    return buildElement('tr.no-rows', buildElement('td', buildElement('span', this.#emptyText)));
-  }
-
   /** Moves the focus to the table if its row is about to be removed. Returns whether it did. */
   #moveFocusToTable(staying: readonly HTMLTableRowElement[]): boolean {
     const { activeElement } = document;
@@ -219,6 +218,10 @@ export class VirtualTable<Item> {
     this.#grid.focus({ preventScroll: true });
     return true;
   }
+}
+
+function createEmptyRow(text: string): HTMLTableRowElement {
+  return buildElement('tr.no-rows', buildElement('td', buildElement('span', text)));
 }
 
 function patchRow(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
