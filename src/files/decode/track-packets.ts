@@ -15,10 +15,11 @@ import {
 } from 'mediabunny';
 import { padDamage } from '../formats/matroska-damage';
 import { splitAtDamage } from '../formats/ogg-damage';
-import { opusPacketFrames, opusPreSkip, opusRate } from '../formats/opus-head';
+import { opusPreSkip } from '../formats/opus-head';
 import { openMpegStream, readMpegPackets } from './mpeg-stream';
 import { readOpusPackets } from './opus-stream';
-import { minGapSeconds, type PacketBatch, type ReadingWatcher } from './packet-run';
+import { excludeGaps } from './packet-gaps';
+import type { PacketBatch, ReadingWatcher } from './packet-run';
 import { describePcmCodec } from './pcm-packets';
 
 const formats = [MP4, QTFF, MATROSKA, WEBM, OGG, MP3, FLAC, ADTS];
@@ -65,11 +66,6 @@ export async function* readPackets(
 
 const batchPackets = 256;
 
-const aacPacketFrames = 1024;
-
-/** In seconds. Packets that were written at once are closer, and short blocks of Vorbis are longer. */
-const maxBurstSpacing = 0.0015;
-
 /** Demuxes an undamaged track. */
 async function* readTrack(
   track: InputAudioTrack,
@@ -84,8 +80,10 @@ async function* readTrack(
   let isResumed = followsDamage;
   let packets: EncodedPacket[] = [];
   const takeBatch = (count: number): PacketBatch => {
-    const checked = hasStartTimesOnly ? excludeGaps(packets, codec, sampleRate) : packets;
-    const batch = { packets: checked.slice(0, count), followsDamage: isResumed };
+    const taken = hasStartTimesOnly
+      ? excludeGaps(packets, count, codec, sampleRate)
+      : packets.slice(0, count);
+    const batch = { packets: taken, followsDamage: isResumed };
     packets = packets.slice(count);
     isResumed = false;
     return batch;
@@ -99,43 +97,4 @@ async function* readTrack(
     watcher.onTruncated();
   }
   if (packets.length > 0) yield takeBatch(packets.length);
-}
-
-/**
- * In MP4 and Matroska files, packets last until the next one starts, so one before a gap includes the gap. Subtracts it.
- * A recorder that was late writes many packets at once, so only the delay that remains after them is a gap.
- */
-function excludeGaps(packets: readonly EncodedPacket[], codec: string, sampleRate: number): EncodedPacket[] {
-  const durations = packets.map(({ duration }) => duration).sort((a, b) => a - b);
-  const median = durations[durations.length >> 1];
-  // Recorders that write several packets at once give most of them no duration. HE-AAC packets are twice as long.
-  const aacDuration = aacPacketFrames / sampleRate;
-  const typical = codec === 'aac' ? Math.max(1, Math.round(median / aacDuration)) * aacDuration : median;
-  const audioDuration = ({ data, duration }: EncodedPacket) => {
-    if (codec === 'opus') return opusPacketFrames(data) / opusRate;
-    const isVorbisBlock = codec === 'vorbis' && duration > maxBurstSpacing;
-    return isVorbisBlock ? Math.min(duration, typical) : typical;
-  };
-  /** The end of the packets that were written at once. Their timestamps may be those of the first one. */
-  let burstEnd = 0;
-  return packets.map((packet, i) => {
-    const { timestamp, duration } = packet;
-    // In Matroska files, the last packet of a cluster may have a duration without the gap.
-    const nextStart = packets[i + 1]?.timestamp ?? timestamp + duration;
-    const ownDuration = audioDuration(packet);
-    const isInBurst = timestamp - packets[i - 1]?.timestamp < maxBurstSpacing;
-    burstEnd = (isInBurst ? burstEnd : timestamp) + ownDuration;
-    let end = timestamp + ownDuration;
-    const pause = nextStart - end;
-    if (pause <= minGapSeconds) return packet;
-    let delay = nextStart - burstEnd;
-    for (const later of packets.slice(i + 1)) {
-      delay = Math.min(delay, later.timestamp - end);
-      end += audioDuration(later);
-    }
-    if (delay <= minGapSeconds) return packet.clone({ duration: nextStart - timestamp });
-    // Differences of less than a packet are errors in the timestamps.
-    const gap = pause - delay < ownDuration ? pause : delay;
-    return packet.clone({ duration: nextStart - timestamp - gap });
-  });
 }
