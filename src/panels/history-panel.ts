@@ -2,7 +2,7 @@ import type { App } from '../core/app';
 import type { PanelInstance } from '../core/dock/panel';
 import { redrawWhileShown } from '../core/ui/animation-frames';
 import { confirmDialog } from '../core/ui/dialog';
-import { buildElement } from '../core/ui/element';
+import { buildElement, setText } from '../core/ui/element';
 import { buildIconButton } from '../core/ui/icon-button';
 import { createIcon } from '../core/ui/icons';
 import type { MenuEntry } from '../core/ui/menu-items';
@@ -20,8 +20,6 @@ export function createHistoryPanel(app: App): PanelInstance {
   const count = buildElement('span');
   const clearButton = buildIconButton('trash-2', 'Clear history', { onclick: () => clearHistory(app) });
   const { redraw, show, hide } = redrawWhileShown(draw);
-  /** The texts in the list, before the browser translates them. */
-  let labels: string[] = [];
   /** The step that was last scrolled into view. */
   let lastRevealed = -1;
 
@@ -31,17 +29,16 @@ export function createHistoryPanel(app: App): PanelInstance {
     while (list.children.length > entries.length) list.lastElementChild!.remove();
     entries.forEach(({ label }, i) => {
       const item = (list.children[i] as HTMLElement) ?? list.appendChild(createItem(i));
-      if (labels[i] !== label) item.lastChild!.replaceWith(label);
+      setText(item.lastElementChild!, label);
       item.ariaSelected = String(i === index);
       item.tabIndex = i === index ? 0 : -1;
       item.classList.toggle('future', i > index);
     });
-    labels = entries.map(({ label }) => label);
+    setText(count, `${index} Undo`);
     clearButton.disabled = entries.length < 2;
     // A recording amends its step many times a second, which must not scroll the list back.
     if (index === lastRevealed) return;
     lastRevealed = index;
-    count.textContent = `${index} Undo`;
     list.children[index]?.scrollIntoView({ block: 'nearest' });
   }
 
@@ -100,5 +97,10 @@ async function clearHistory({ active }: App): Promise<void> {
 }
 
 function createItem(index: number): HTMLElement {
-  return buildElement('li', { role: 'option' }, createIcon(index === 0 ? 'file-audio' : 'history', 14), ' ');
+  return buildElement(
+    'li',
+    { role: 'option' },
+    createIcon(index === 0 ? 'file-audio' : 'history', 14),
+    buildElement('span'),
+  );
 }

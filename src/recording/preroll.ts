@@ -1,6 +1,6 @@
 import type { AudioDocument } from '../audio/audio-document';
 import type { App } from '../core/app';
-import { buildElement } from '../core/ui/element';
+import { buildElement, setText } from '../core/ui/element';
 import './preroll.css';
 
 /** The distance to the punch point at which a stop of playback counts as having reached it. */
@@ -62,7 +62,7 @@ export function showCountdown(secondsLeft: () => number): () => void {
     const seconds = Math.ceil(secondsLeft());
     if (seconds <= 0) return end();
     const text = `Recording in ${seconds}`;
-    if (el.textContent !== text) el.textContent = text;
+    setText(el, text);
     frame = requestAnimationFrame(count);
   };
   document.body.append(el);

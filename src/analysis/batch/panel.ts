@@ -3,7 +3,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { keepsFilesInBrowser } from '../../core/storage-place';
 import { oncePerFrame } from '../../core/ui/animation-frames';
 import { buildButton } from '../../core/ui/button';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { buildSelect } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { createIcon, type IconName } from '../../core/ui/icons';
@@ -126,8 +126,7 @@ export function createBatchPanel(app: App): BatchPanel {
     remove.disabled = running || selection.ids.size === 0;
     const places = hasCloud ? 'files from this device or from Ombrix,' : 'files from this device,';
     table.show(items, `Add open files, ${places} or drop files here.`);
-    // Screen readers would repeat the same text.
-    if (summary.textContent !== batch.summary) summary.textContent = batch.summary;
+    setText(summary, batch.summary);
   }
 
   function refresh(): void {

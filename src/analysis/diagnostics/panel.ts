@@ -6,7 +6,7 @@ import { pluralize } from '../../core/pluralize';
 import { redrawWhileShown } from '../../core/ui/animation-frames';
 import { buildButton } from '../../core/ui/button';
 import { createSelect } from '../../core/ui/controls/select';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { timeFormatPrefKeys } from '../../core/ui/time-format';
 import { createPresetList } from '../../effect-ui/dialog/preset-list';
@@ -127,9 +127,9 @@ export function createDiagnosticsPanel(app: App): DiagnosticsPanel {
     scanSelection.disabled = running || !document?.hasSelection;
     scanFile.disabled = running || !document?.length;
 
-    actOnSelected.textContent = `${action} Selected`;
-    actOnAll.textContent = `${action} All`;
-    markButton.textContent = selected > 0 ? 'Mark Selected' : 'Mark All';
+    setText(actOnSelected, `${action} Selected`);
+    setText(actOnAll, `${action} All`);
+    setText(markButton, selected > 0 ? 'Mark Selected' : 'Mark All');
     markButton.hidden = diagnostic.id === 'markAudio';
     actOnSelected.disabled = running || actable(table.selected).length === 0;
     actOnAll.disabled = running || actable(problems).length === 0;

@@ -4,7 +4,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import { buildButton } from '../../core/ui/button';
 import { readCssVar } from '../../core/ui/colors';
 import { createSelect } from '../../core/ui/controls/select';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { frequencyScale } from '../../core/ui/plot/frequency-scale';
 import { createPlot } from '../../core/ui/plot/plot';
 import { buildLegend, type LegendEntry } from '../legend';
@@ -176,7 +176,7 @@ export function createFrequencyPanel(app: App): PanelInstance & { scan(): void }
     // Otherwise screen readers would talk over the playback.
     readout.ariaLive = engine.playing ? 'off' : 'polite';
     readout.translate = !spectrum;
-    if (readout.textContent !== text) readout.textContent = text;
+    setText(readout, text);
     plot.el.ariaLabel = engine.playing ? 'Frequency spectrum' : `Frequency spectrum. ${peak}`;
   }
 

@@ -4,7 +4,7 @@ import type { PanelInstance } from '../../core/dock/panel';
 import type { AppDocument } from '../../core/documents/document';
 import { redrawWhileShown } from '../../core/ui/animation-frames';
 import { buildButton } from '../../core/ui/button';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildIconButton } from '../../core/ui/icon-button';
 import { RowSelection } from '../../core/ui/table/row-selection';
@@ -127,16 +127,16 @@ export function createMatchLoudnessPanel(app: App): PanelInstance {
     selection.items = entries;
     target.show(settings);
     exporting.box.checked = exports;
-    runButton.textContent = exports ? 'Export' : 'Run';
+    setText(runButton, exports ? 'Export' : 'Run');
     exportButton.disabled = !exports;
-    exportNote.textContent = exportNote.title = exports
+    exportNote.title = exports
       ? batchExportText(exportSettings)
       : 'Off: Run changes the open files (one undo step each).';
+    setText(exportNote, exportNote.title);
     add.disabled = busy;
     scanButton.disabled = runButton.disabled = clear.disabled = busy || entries.length === 0;
     remove.disabled = busy || selection.ids.size === 0;
-    // Screen readers would repeat the same text.
-    if (caption.textContent !== matching.outcome) caption.textContent = matching.outcome;
+    setText(caption, matching.outcome);
     table.show(entries, 'Add open files to measure their loudness and match them to a target.');
   }
 

@@ -1,4 +1,4 @@
-import { buildElement } from '../ui/element';
+import { buildElement, setText } from '../ui/element';
 import { buildMenuButton } from '../ui/menu-button';
 import type { MenuItem } from '../ui/menu-items';
 import { tabForKey } from '../ui/tab-keys';
@@ -68,7 +68,7 @@ export class GroupView implements NodeView {
     if (!tab) this.#tabs.set(id, (tab = this.#createTab(id)));
     const selected = id === this.#group.a;
     const title = this.#dock.titleOf(id);
-    if (tab.textContent !== title) tab.textContent = title;
+    setText(tab, title);
     tab.ariaSelected = String(selected);
     tab.tabIndex = selected ? 0 : -1;
     if (selected) tab.setAttribute('aria-controls', `body-${id}`);

@@ -2,7 +2,7 @@ import type { App } from '../app';
 import type { PanelInstance } from '../dock/panel';
 import { openTimeFormatMenu, playheadTimeText } from '../shell/playhead-time';
 import { redrawWhileShown } from '../ui/animation-frames';
-import { buildElement } from '../ui/element';
+import { buildElement, setText } from '../ui/element';
 import { neighbourTimeFormat, timeFormatPrefKeys, timeFormats } from '../ui/time-format';
 import './time-panel.css';
 
@@ -24,8 +24,6 @@ export function createTimePanel(app: App): PanelInstance {
     format,
   );
 
-  let shownFormat: string | undefined;
-
   const { redraw, show, hide } = redrawWhileShown(() => {
     const text = playheadTimeText(app);
     if (text !== time.textContent) {
@@ -33,9 +31,7 @@ export function createTimePanel(app: App): PanelInstance {
       button.style.setProperty('--chars', String(Math.max(6, text.length)));
     }
     const id = app.prefs.get('timeFormat');
-    // Browsers that translate the page would translate it again in every frame.
-    if (id !== shownFormat) format.textContent = timeFormats.find((known) => known.id === id)?.label ?? '';
-    shownFormat = id;
+    setText(format, timeFormats.find((known) => known.id === id)?.label ?? '');
     if (app.engine.playing || app.recording) redraw();
   });
 

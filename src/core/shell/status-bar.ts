@@ -1,5 +1,5 @@
 import type { App } from '../app';
-import { buildElement } from '../ui/element';
+import { buildElement, setText } from '../ui/element';
 import './status-bar.css';
 import { statusFieldTexts } from './status-fields';
 
@@ -21,12 +21,10 @@ export function createStatusBar(app: App) {
     while (cells.children.length > texts.length) cells.lastChild!.remove();
     texts.forEach((text, i) => {
       const cell = cells.children[i] ?? cells.appendChild(buildElement('span'));
-      if (cell.textContent !== text) cell.textContent = text;
+      setText(cell, text);
     });
   }
 
-  /** The browser may translate the text in the page, and would do it again if it was replaced. */
-  let shownMessage = '';
   let messageTimer: ReturnType<typeof setTimeout>;
   app.on('status', (text) => {
     el.toggleAttribute('data-has-message', text !== '');
@@ -38,7 +36,7 @@ export function createStatusBar(app: App) {
     el,
     update() {
       el.hidden = !app.prefs.get('statusBar');
-      if (shownMessage !== app.statusMessage) message.textContent = shownMessage = app.statusMessage;
+      setText(message, app.statusMessage);
       updateCells();
     },
   };

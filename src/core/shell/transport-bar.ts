@@ -1,5 +1,5 @@
 import type { App } from '../app';
-import { buildElement } from '../ui/element';
+import { buildElement, setText } from '../ui/element';
 import { commandButtonRow } from './command-buttons';
 import { openTimeFormatMenu, playheadTimeText, playheadTimeWidth } from './playhead-time';
 import './transport-bar.css';
@@ -33,7 +33,7 @@ export function createTransportBar(app: App) {
   function tick(): void {
     const text = playheadTimeText(app);
     const needed = playheadTimeWidth(app);
-    if (digits.textContent !== text) digits.textContent = text;
+    setText(digits, text);
     if (width !== needed) time.style.setProperty('--ems', String(needed));
     width = needed;
   }

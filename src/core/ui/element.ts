@@ -23,6 +23,19 @@ export function buildElement(selector: string, ...rest: unknown[]): HTMLElement 
   return appendChildren(element, children as Child[]);
 }
 
+/** The texts that `setText` has set last. */
+const shownTexts = new WeakMap<Element, string>();
+
+/**
+ * Sets the text of an element that is updated often, if it has changed. Otherwise, screen readers would repeat it, and
+ * browsers that translate the page would translate it again.
+ */
+export function setText(element: Element, text: string): void {
+  if (shownTexts.get(element) === text) return;
+  shownTexts.set(element, text);
+  element.textContent = text;
+}
+
 export function appendChildren<Parent extends Element>(parent: Parent, children: readonly Child[]): Parent {
   for (const child of children) {
     if (Array.isArray(child)) appendChildren(parent, child);

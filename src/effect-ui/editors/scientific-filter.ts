@@ -1,6 +1,6 @@
 import { clamp } from '../../core/numbers';
 import { readCssVar } from '../../core/ui/colors';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { minLogFrequency } from '../../core/ui/plot/frequency-scale';
 import { createPlot, drawPlotLabel, drawPlotLine } from '../../core/ui/plot/plot';
 import { scientificFilter } from '../../effects/catalogue/scientific-filter';
@@ -129,7 +129,7 @@ export const createScientificFilterView = defineEffectEditor(scientificFilter, {
       }
     }
     const text = describeDesign(values, rate);
-    if (design.textContent !== text) design.textContent = text;
+    setText(design, text);
   });
   return buildElement('div.scientific-filter', views, plot.el, design);
 });

@@ -1,7 +1,7 @@
 import { formatDb } from '../../core/decibels';
 import { roundTo } from '../../core/numbers';
 import { buildButton } from '../../core/ui/button';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { buildCheckBox } from '../../core/ui/form';
 import { buildNumberField } from '../../core/ui/number-field';
 import { stopTypingKeys } from '../../core/ui/text-keys';
@@ -104,7 +104,7 @@ function loudnessControls(context: SectionContext): HTMLElement[] {
       measured === null
         ? 'Not measured yet. Auto-Match measures the audio and sets the gain.'
         : `Measured ${tenths(measured)} LUFS, gain ${formatDb(assistantLoudnessGain(edited.settings))}${several}`;
-    if (readout.textContent !== text) readout.textContent = text;
+    setText(readout, text);
   });
   return [
     buildSettingRow('Target', target),

@@ -2,7 +2,7 @@ import type { App } from '../../core/app';
 import type { PanelInstance } from '../../core/dock/panel';
 import { isSession } from '../../core/session';
 import { oncePerFrame } from '../../core/ui/animation-frames';
-import { buildElement } from '../../core/ui/element';
+import { buildElement, setText } from '../../core/ui/element';
 import { createIcon } from '../../core/ui/icons';
 import type { SessionDocument } from '../../session/document';
 import { clipEnd } from '../../session/queries';
@@ -52,9 +52,12 @@ export function createVideoPanel(app: App): PanelInstance {
     video.load(opened?.url ?? null);
     stage.hidden = facts.hidden = !opened;
     empty.hidden = Boolean(opened);
-    message.textContent = source
-      ? `The video "${source.name}" is offline. Insert the file into the session again to show it here.`
-      : emptyText;
+    setText(
+      message,
+      source
+        ? `The video "${source.name}" is offline. Insert the file into the session again to show it here.`
+        : emptyText,
+    );
     resize();
     update(true);
     followPlayback();

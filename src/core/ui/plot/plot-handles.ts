@@ -1,4 +1,4 @@
-import { buildElement } from '../element';
+import { buildElement, setText } from '../element';
 import { onWheelSteps } from '../wheel-steps';
 import type { Plot } from './plot';
 import { relativePosition, trackPointer } from './track-pointer';
@@ -112,7 +112,7 @@ function updateHandle(button: HTMLButtonElement, handle: PlotHandle): void {
   button.style.top = top;
   button.hidden = handle.hidden ?? false;
   button.classList.toggle('off', handle.off ?? false);
-  if (button.textContent !== text) button.textContent = text;
+  setText(button, text);
   button.title = title;
   button.ariaLabel = label;
   button.ariaValueText = valueText;

@@ -1,5 +1,5 @@
 import { arrangeChildren } from '../../dock/arrange-children';
-import { buildElement } from '../element';
+import { buildElement, setText } from '../element';
 import './virtual-table.css';
 
 export interface VirtualTableOptions<Item> {
@@ -34,8 +34,8 @@ export class VirtualTable<Item> {
   readonly #itemOf = new WeakMap<Element, Item>();
   #dependencies = new WeakMap<Element, readonly unknown[]>();
   #items: readonly Item[] = [];
-  #emptyText = '';
-  #emptyRow = createEmptyRow('');
+  readonly #emptyText = buildElement('span');
+  readonly #emptyRow = buildElement('tr.no-rows', buildElement('td', this.#emptyText));
   /** The rendered rows by key, and their range in the list. */
   #rows = new Map<string, HTMLTableRowElement>();
   #first = 0;
@@ -77,9 +77,7 @@ export class VirtualTable<Item> {
   /** Shows these items, or a text if there are none. */
   show(items: readonly Item[], emptyText: string): void {
     this.#items = items;
-    // Browsers that translate the page would translate a new row again.
-    if (emptyText !== this.#emptyText) this.#emptyRow = createEmptyRow(emptyText);
-    this.#emptyText = emptyText;
+    setText(this.#emptyText, emptyText);
     this.#grid.ariaRowCount = String(items.length + 1);
     this.#renderRows();
   }
@@ -218,10 +216,6 @@ export class VirtualTable<Item> {
     this.#grid.focus({ preventScroll: true });
     return true;
   }
-}
-
-function createEmptyRow(text: string): HTMLTableRowElement {
-  return buildElement('tr.no-rows', buildElement('td', buildElement('span', text)));
 }
 
 function patchRow(row: HTMLTableRowElement, other: HTMLTableRowElement): void {
