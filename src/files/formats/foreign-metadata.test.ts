@@ -80,13 +80,15 @@ test('every format preserves foreign metadata together with the fields', async (
 });
 
 test('reads the own tags of a FLAC file after an ID3 tag', () => {
+  const id3 = buildId3Tag({ title: 'Short', album: 'A' }, 0, [part('id3v2.3', 'APIC', 'cover')])!;
   const file = (meta: MetadataRecord) => {
     const comments = buildVorbisComment(meta, '', [part('vorbis-comment', '', 'LABEL=L')]);
     const blocks = Uint8Array.from([6, 0, 0, 1, 9, 0x84, 0, 0, comments.length]);
-    return joinBytes([buildId3Tag({ title: 'Short', album: 'A' })!, latin1Bytes('fLaC'), blocks, comments]);
+    return joinBytes([id3, latin1Bytes('fLaC'), blocks, comments]);
   };
   expect(readTags(file({ title: 'Long' }))).toEqual({ title: 'Long', album: 'A' });
-  expect(readForeignTags(file({})).map(({ kind }) => kind)).toEqual(['flac-block', 'vorbis-comment']);
+  const kinds = readForeignTags(file({})).map(({ kind }) => kind);
+  expect(kinds).toEqual(['flac-block', 'vorbis-comment', 'id3v2.3']);
 });
 
 test('leaves out a FLAC picture beyond the bytes that are searched for tags', () => {

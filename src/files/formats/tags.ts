@@ -27,7 +27,10 @@ export function readForeignTags(bytes: Uint8Array): ForeignMetadata[] {
   try {
     const start = fourCc(bytes, 0);
     const flac = skipId3Tag(bytes);
-    if (isFlacFile(flac)) return [...readForeignBlocks(flac), ...readForeignComments(findFlacComments(flac))];
+    if (isFlacFile(flac)) {
+      const comments = readForeignComments(findFlacComments(flac));
+      return [...readForeignBlocks(flac), ...comments, ...readForeignFrames(bytes)];
+    }
     if (start.startsWith('ID3')) return readForeignFrames(bytes);
     if (start === 'OggS') return readForeignComments(findOggComments(bytes));
     if (fourCc(bytes, 4) === 'ftyp') return readForeignAtoms(bytes);
