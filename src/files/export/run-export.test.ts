@@ -69,7 +69,8 @@ test('averages, drops or repeats channels', async () => {
 test('drops the length that iTunes stores for players, which would cut the new audio', async () => {
   const comment = (text: string) => ({ kind: 'id3v2.3', id: 'COMM', body: latin1Bytes(text) }) as const;
   const [volume, length] = [comment('\0engiTunNORM\0 0'), comment('\0engiTunSMPB\0 0')];
-  const file = await encode({ channels: [music(4800)], foreign: [volume, length] }, { format: 'mp3' });
+  const utf16 = comment(`\x01engÿþ${[...'iTunSMPB'].join('\0')}\0\0\0ÿþ0\0`);
+  const file = await encode({ channels: [music(4800)], foreign: [volume, length, utf16] }, { format: 'mp3' });
   expect(readForeignTags(file)).toEqual([volume]);
 });
 

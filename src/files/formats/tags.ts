@@ -81,10 +81,11 @@ function isIsrc({ kind, id, body }: ForeignMetadata): boolean {
 
 /** Removes the encoder delay and the length that iTunes stores for players, for files that are encoded again. */
 export function dropGaplessInfo(parts: readonly ForeignMetadata[]): ForeignMetadata[] {
-  return parts.filter(
-    ({ id, body }) =>
-      (id !== 'COMM' && id !== '----') || !latin1Text(body.subarray(0, 64)).includes('iTunSMPB'),
-  );
+  return parts.filter(({ id, body }) => {
+    // Taggers may have converted the name to UTF-16.
+    const start = latin1Text(body.subarray(0, 64)).replaceAll('\0', '');
+    return (id !== 'COMM' && id !== '----') || !start.includes('iTunSMPB');
+  });
 }
 
 export const flacBlocks = { streamInfo: 0, padding: 1, application: 2, comments: 4, cueSheet: 5, picture: 6 };
