@@ -219,6 +219,7 @@ test('converts frames of ID3v2.2 to later versions', async () => {
       ['TXX', '\0MOOD\0calm'],
       ['TXX', '\0ENGINEER\0Ann'],
       ['COM', '\0engiTunPGAP\x000'],
+      ['TCP', '\x001'],
       ['TLE', '\x001234'],
     ].map(([id, body]) => {
       return new ByteWriter('big-endian').name(id).u8(0).u16(body.length).name(body).finish();
@@ -233,6 +234,7 @@ test('converts frames of ID3v2.2 to later versions', async () => {
     ['id3v2.3', 'USLT', '\0engsung\0La'],
     ['id3v2.3', 'TXXX', '\0MOOD\0calm'],
     ['id3v2.3', 'COMM', '\0engiTunPGAP\x000'],
+    ['id3v2.3', 'TCMP', '\x001'],
   ]);
 });
 
