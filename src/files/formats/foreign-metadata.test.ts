@@ -175,6 +175,9 @@ test('preserves full dates and additional artists while the field is unchanged',
   const id3 = buildId3Tag({ year: '2020' }, 0, foreign)!;
   expect(latin1Text(id3)).toContain('TDAT\0\0\0\x05\0\0\x000405');
   expect(readTags(id3)).toEqual({ year: '2020' });
+  const again = readForeignTags(id3);
+  expect(buildId3Tag({ year: '2020' }, 0, [...foreign, ...again])).toEqual(id3);
+  expect(buildId3Tag({ year: '2021' }, 0, again)).toEqual(buildId3Tag({ year: '2021' }));
 });
 
 test('preserves separate artists unless the text is changed', () => {

@@ -172,6 +172,7 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
   const kind = bytes[3] === 4 ? 'id3v2.4' : 'id3v2.3';
   const known = new Set<string>();
   const parts: ForeignMetadata[] = [];
+  let dayAndMonth = '';
   for (const { id, body, isOpaque } of readFrames(bytes)) {
     const field = fieldOf(id, body);
     const isAdditionalComment = field === 'comment' && known.has(field);
@@ -182,6 +183,10 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
     }
     if (field) known.add(field);
     if (id === 'TDRC') parts.push(...foreignDate(cleanTagText(decodeText(body[0], body.subarray(1)))));
+    if (id === 'TDAT') {
+      dayAndMonth = decodeText(body[0], body.subarray(1));
+      continue;
+    }
     if (isOpaque || fileSpecificFrames.includes(id) || (field && !isAdditionalComment)) continue;
     if (id === 'PRIV' && fourCc(body, 0) === xmpOwner) {
       parts.push({ kind: 'xmp', id: '', body: body.slice(4) });
@@ -191,6 +196,10 @@ export function readForeignFrames(bytes: Uint8Array): ForeignMetadata[] {
       parts.push({ kind, id: upgradedNames.get(id) ?? id, body: body.slice(), validFor: timedFrames[id] });
     }
   }
+  // Version 2.3 stores the day and the month apart from the year.
+  const [, day, month] = /^(\d\d)(0[1-9]|1[0-2])/.exec(dayAndMonth) ?? [];
+  const year = month && readId3(bytes).year;
+  if (year?.length === 4) parts.push(...foreignDate(`${year}-${month}-${day}`));
   return parts;
 }
 
