@@ -26,3 +26,22 @@ test.runIf(hasTools('ffmpeg'))(
     expect(await read(...tone)).toMatchObject({ undecoded: true, isVideoWithoutAudio: false });
   },
 );
+
+test.runIf(hasTools('ffmpeg')).each([
+  ['all packets are listed first', '-movflags faststart'],
+  ['it is a recording in fragments', '-frag_duration 200000 -movflags empty_moov+skip_trailer'],
+  ['the first fragment is in the header', '-frag_duration 200000 -movflags skip_trailer'],
+  [
+    'only video is missing in the last fragment',
+    '-map 1 -c:v mpeg4 -frag_duration 200000 -movflags empty_moov+skip_trailer',
+  ],
+])('notices that the end of an MP4 file is missing if %s', async (_, options) => {
+  const tone = ['-itsoffset', '5', '-f', 'lavfi', '-i', 'sine=duration=1'];
+  const picture = ['-f', 'lavfi', '-i', 'testsrc=duration=6'];
+  const sound = ['-map', '0', '-c:a', 'libmp3lame', ...options.split(' '), '-f', 'mp4', 'OUT'];
+  const film = runTool('ffmpeg', [...tone, ...picture, ...sound]);
+  const read = (end: number) =>
+    readCompressedFile(new Blob([film.slice(0, end)]), 'film.mp4', async () => {});
+  expect(await read(film.length)).toMatchObject({ isTruncated: false });
+  expect(await read(-10)).toMatchObject({ isTruncated: true });
+});

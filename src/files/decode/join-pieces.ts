@@ -55,10 +55,12 @@ export function joinPieces(
   }
   // Also fills undecodable audio at the end.
   sound.fillUpTo(at + Math.round(silence * sampleRate));
-  const { total = 0, end, padding = 0 } = length;
+  const { total = 0, end, padding = end === undefined ? 0 : Number.POSITIVE_INFINITY } = length;
   const isIncomplete = isTruncated || sound.frames < (total - minLossSeconds) * sampleRate;
-  const declaredEnd =
-    end === undefined ? sound.frames - Math.round(padding * sampleRate) : Math.round(end * sampleRate);
+  const declaredEnd = Math.max(
+    Math.round((end ?? 0) * sampleRate),
+    sound.frames - Math.round(padding * sampleRate),
+  );
   return {
     sampleRate,
     channels: sound.finish(declaredEnd),

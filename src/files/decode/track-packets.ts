@@ -93,8 +93,28 @@ async function* readTrack(
       packets.push(packet);
       if (packets.length === 2 * batchPackets) yield takeBatch(batchPackets);
     }
+    const isMp4 = format === MP4 || format === QTFF;
+    const last = packets.at(-1);
+    if (isMp4 && last && (await isCutOff(track, last))) watcher.onTruncated();
   } catch {
     watcher.onTruncated();
   }
   if (packets.length > 0) yield takeBatch(packets.length);
+}
+
+/** Whether an MP4 file ends before packets that it describes. `lastRead` is the last packet of the audio track. */
+async function isCutOff(track: InputAudioTrack, lastRead: EncodedPacket): Promise<boolean> {
+  const options = { metadataOnly: true };
+  const last = await new EncodedPacketSink(track).getPacket(Number.POSITIVE_INFINITY, options);
+  if (!last || last.timestamp < lastRead.timestamp) return true;
+  // The header of a recording in fragments declares a shorter duration, or none. If such a recording ends within a
+  // fragment, its end is missing, even if the audio of that fragment is complete.
+  const declaredEnd = (await track.getDurationFromMetadata()) ?? 0;
+  if (declaredEnd > lastRead.timestamp) return false;
+  for (const video of await track.input.getVideoTracks()) {
+    const sink = new EncodedPacketSink(video);
+    const isEmpty = !(await sink.getFirstPacket(options));
+    if (!isEmpty && !(await sink.getPacket(Number.POSITIVE_INFINITY, options))) return true;
+  }
+  return false;
 }

@@ -1,13 +1,13 @@
 import { EncodedPacketSink } from 'mediabunny';
 import { expect, test } from 'vitest';
 import { openTrack } from '../decode/track-packets';
-import { ByteWriter } from './bytes';
+import { ByteWriter, viewOf } from './bytes';
 import { containsNoAudio, readDeclaredDuration } from './declared-duration';
 import { buildBox, buildFullBox } from './mp4-boxes';
 import { editedDuration } from './mp4-movie';
 import { Mp4AudioMuxer } from './mp4-muxer';
 import { hasTools, runTool } from './test-tools';
-import { latin1Bytes } from './text';
+import { latin1Bytes, latin1Text } from './text';
 
 const watcher = { onRead: () => {}, onDamage: () => {}, onTruncated: () => {} };
 const silence = new Uint8Array([0x01, 0x18, 0x20, 0x07]);
@@ -35,16 +35,15 @@ test.runIf(hasTools('ffmpeg'))('reads the padding of the last packet', async () 
   expect(await readDeclaredDuration(bytes, track!, last)).toEqual({ padding: 0.0035 });
 });
 
-test.runIf(hasTools('ffmpeg'))('counts a late start of MP4 audio only if there is a video', async () => {
-  const tone = ['-itsoffset', '5', '-f', 'lavfi', '-i', 'sine=duration=1', '-c:a', 'libmp3lame'];
-  const readTotal = async (...picture: string[]) => {
-    const file = new Blob([runTool('ffmpeg', [...picture, ...tone, '-f', 'mp4', 'OUT'])]);
-    const track = await openTrack(file, watcher);
-    const last = await new EncodedPacketSink(track!).getPacket(Number.POSITIVE_INFINITY);
-    return (await readDeclaredDuration(file, track!, last!)).total;
-  };
-  expect(await readTotal()).toBeCloseTo(1, 1);
-  expect(await readTotal('-f', 'lavfi', '-i', 'testsrc=duration=6')).toBeCloseTo(6, 1);
+test.runIf(hasTools('ffmpeg'))('an MP4 recording ends where it was trimmed', async () => {
+  const tone = ['-f', 'lavfi', '-i', 'sine=duration=3', '-c:a', 'libmp3lame'];
+  const bytes = runTool('ffmpeg', [...tone, '-f', 'mp4', 'OUT']);
+  const durationAt = latin1Text(bytes).indexOf('elst') + 12;
+  viewOf(bytes).setUint32(durationAt, 1000);
+  const file = new Blob([bytes]);
+  const track = await openTrack(file, watcher);
+  const last = await new EncodedPacketSink(track!).getPacket(Number.POSITIVE_INFINITY);
+  expect(await readDeclaredDuration(file, track!, last!)).toEqual({ end: 1 });
 });
 
 test('an MP4 file with several edits is not cut after the first one', () => {

@@ -10,6 +10,7 @@ import {
   WEBM,
 } from 'mediabunny';
 import type { Packet } from '../decode/packet-run';
+import { describePcmCodec } from '../decode/pcm-packets';
 import { readBytes, viewOf } from './bytes';
 import { readFlacInfo } from './flac-info';
 import { lastGranule } from './header-probe';
@@ -24,7 +25,10 @@ import { fourCc } from './text';
 export interface DeclaredDuration {
   /** The end of the audio, without the padding that encoders add to fill the last packet. */
   readonly end?: number;
-  /** The padding of the last packet, in files that don't declare the end. */
+  /**
+   * The padding of the last packet. If the end is declared as well, the one that leaves more audio counts: a recorder's
+   * clock may run slower than its sound.
+   */
   readonly padding?: number;
   /** The duration of the complete file. Truncated files contain less. */
   readonly total?: number;
@@ -112,13 +116,13 @@ async function mp4Duration(file: Blob, track: InputAudioTrack, last: Packet): Pr
   const lastEnd = last.timestamp + last.duration;
   const movie = await readMovie(file);
   const editedEnd = (movie && editedDuration(movie)) ?? lastEnd;
-  const total = await track.getDurationFromMetadata();
-  const end = editedEnd < lastEnd - editTolerance ? editedEnd : lastEnd;
-  if (total === null) return { end };
-  // A late start only counts relative to video.
-  const first = (await track.input.getPrimaryVideoTrack()) ?? track;
-  const start = Math.max(0, await first.getFirstTimestamp());
-  return { end, total: Math.min(total, editedEnd) - start };
+  if (editedEnd < lastEnd - editTolerance) return { end: editedEnd };
+  const codec = (await track.getCodec()) ?? '';
+  // Lossless codecs store a shorter last packet without padding.
+  if (codec === 'flac' || describePcmCodec(codec)) return {};
+  const previous = await new EncodedPacketSink(track).getPacket(last.timestamp - editTolerance);
+  const packetDuration = previous?.duration ?? Number.POSITIVE_INFINITY;
+  return { end: lastEnd, padding: Math.max(0, packetDuration - last.duration) };
 }
 
 /** The id of the DiscardPadding element, which follows the last packet. */

@@ -33,9 +33,14 @@ test('opens a compressed file at its own sample rate, with its tags', async () =
   expect((await decodeAudioFile(twice, 'joined.m4a')).channels[0].length).toBe(2 * 20480);
 });
 
-test('opens a part of a broadcast whose timestamps do not start at 0', async () => {
+test.each([
+  ['a part of a broadcast whose timestamps do not start at 0', 4, 1],
+  ['a recording whose clock runs slower than its sound', 0, 0.9],
+  ['a recording whose clock runs faster than its sound', 0, 2],
+])('opens all of %s', async (_, start, clock) => {
   const target = new BufferTarget();
-  const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'fragmented' }), target });
+  const format = new Mp4OutputFormat({ fastStart: start > 0 && 'fragmented' });
+  const output = new Output({ format, target });
   const source = new EncodedAudioPacketSource('aac');
   output.addAudioTrack(source);
   await output.start();
@@ -46,7 +51,7 @@ test('opens a part of a broadcast whose timestamps do not start at 0', async () 
     description: new Uint8Array([0x11, 0x88]),
   };
   for (let i = 0; i < 20; i++) {
-    const [timestamp, duration] = [4 + (i * 1024) / 48000, 1024 / 48000];
+    const [timestamp, duration] = [start + (clock * i * 1024) / 48000, 1024 / 48000];
     await source.add(new EncodedPacket(silentFrame, 'key', timestamp, duration), { decoderConfig });
   }
   await output.finalize();
