@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { buildInfoFrame } from '../formats/mp3-info-frame';
 import { parseMpegFrameHeader } from '../formats/mpeg-frame';
 import { hasTools, runTool } from '../formats/test-tools';
 import { openMp3Decoder } from './mp3-packets';
@@ -54,6 +55,17 @@ test.runIf(hasTools('ffmpeg')).each([
     expect(Math.max(...hurt.samples.slice(at * frame, (at + 12) * frame).map(Math.abs))).toBeLessThan(1);
   },
 );
+
+test('an Info frame within a film is not damage', async () => {
+  const silence = new Uint8Array(96);
+  silence.set([0xff, 0xfb, 0x14, 0xc0]);
+  const packets = [buildInfoFrame(silence, 960, 11520)!, silence, silence].map((data, i) => {
+    return { data, timestamp: i * 0.024, duration: 0.024 };
+  });
+  const decoder = openMp3Decoder({ codec: 'mp3', numberOfChannels: 1, sampleRate: 48000 });
+  const { blocks, damaged } = await decoder.decode([], packets);
+  expect([blocks.frames, damaged]).toEqual([3 * 1152, false]);
+});
 
 test('the pre-roll of MP3 fills the bit reservoir even if it is silent', async () => {
   // Stereo at 24 kHz with checksums: each packet has 1 byte of main data, and the next one may refer to the last 255.

@@ -1,4 +1,5 @@
 import { MPEGDecoder } from 'mpg123-decoder';
+import { isInfoFrame } from '../formats/mp3-info-frame';
 import { parseMpegFrameHeader } from '../formats/mpeg-frame';
 import { readSideInfo } from '../formats/mpeg-side-info';
 import { BlockCollector } from './block-collector';
@@ -25,7 +26,8 @@ export function openMp3Decoder({ numberOfChannels, sampleRate: statedRate }: Aud
           // The decoder converts mono to stereo.
           blocks.add(decoded.channelData.slice(0, numberOfChannels));
         } else {
-          damaged = true;
+          // The decoder skips Info frames, which mkvmerge keeps as a packet.
+          damaged ||= !isInfoFrame(data);
           blocks.addSilence(Math.round(duration * statedRate));
         }
       }
