@@ -83,6 +83,9 @@ describe('Properties', () => {
     await userEvent.fill(name, ' ');
     await userEvent.tab();
     await expect.element(name).toHaveValue('New take.wav');
+    await userEvent.fill(name, 'Slip');
+    await userEvent.keyboard('{Escape}{Tab}');
+    expect(file.name).toBe('New take.wav');
   });
 
   test('sections with the same title collapse together, and stay so', async () => {

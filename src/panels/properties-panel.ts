@@ -77,7 +77,9 @@ function createFileSection(app: App) {
     'aria-label': 'File name',
     onkeydown(event: KeyboardEvent) {
       stopTypingKeys(event);
-      if (event.key === 'Enter' && !isComposing(event)) app.returnFocusToEditor();
+      if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      if (event.key === 'Escape') name.value = shown.deref()?.name ?? '';
+      app.returnFocusToEditor();
     },
     onchange() {
       const document = shown.deref();
