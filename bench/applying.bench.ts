@@ -1,8 +1,9 @@
 import { runInBrowser } from './browser';
 import type { ApplySpeed } from './pages/apply';
 import type { ApplyTimes } from './pages/apply-native';
-import { rate, timeCommand } from './recording';
+import { rate } from './recording';
 import type { BenchEntry } from './run';
+import { timeCommand } from './time-command';
 
 export const applyToAnHour: BenchEntry = {
   name: 'Apply effects to an hour of stereo',

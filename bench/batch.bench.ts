@@ -1,10 +1,11 @@
-import { spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findTool } from '../scripts/tools.js';
 import { runConcurrently } from '../src/core/run-concurrently';
 import { runInBrowser } from './browser';
+import { makeSong } from './recording';
 import { type BenchEntry, bestOfAsync } from './run';
 
 export const convertSongs: BenchEntry = {
@@ -20,8 +21,6 @@ async function timeReference(): Promise<string> {
   if (!findTool('ffmpeg')) return 'ffmpeg is not installed';
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const song = join(folder, 'song.wav');
-  const sound =
-    'aevalsrc=0.4*sin(0.03*n)+0.1*(random(0)-0.5)|0.4*sin(0.03*n)+0.1*(random(0)-0.5):s=44100:d=180';
   const encode = (index: number) =>
     new Promise<void>((resolve) => {
       const settings = ['-threads', '1', '-i', song, '-b:a', '192k', join(folder, `${index}.mp3`)];
@@ -29,7 +28,7 @@ async function timeReference(): Promise<string> {
     });
   const limits = { jobs: availableParallelism() };
   try {
-    spawnSync('ffmpeg', ['-f', 'lavfi', '-i', sound, song]);
+    writeFileSync(song, new Uint8Array(await makeSong().arrayBuffer()));
     const time = await bestOfAsync(2, () => runConcurrently([...Array(16).keys()], encode, { limits }));
     return `ffmpeg takes ${(time / 1000).toFixed(1)} s`;
   } finally {

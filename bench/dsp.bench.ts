@@ -1,7 +1,8 @@
 import { StreamResampler } from '../src/engine/stream-resampler';
 import { makeDsp } from '../tests/built-dsp';
-import { asFloats, frames, minute, minutes, rate, timeCommand } from './recording';
+import { asFloats, frames, minute, minutes, rate } from './recording';
 import { type BenchEntry, bestOf } from './run';
+import { timeCommand } from './time-command';
 
 const dsp = makeDsp();
 const { x } = dsp;

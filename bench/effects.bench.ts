@@ -1,6 +1,7 @@
 import { dsp, makeEffect, pinkNoise, type TestKind, testKinds } from '../dsp/effects/test-effect';
-import { asFloats, minute, minutes, rate as recordingRate, timeCommand } from './recording';
+import { asFloats, minute, minutes, rate as recordingRate } from './recording';
 import { type BenchEntry, bestOf } from './run';
+import { timeCommand } from './time-command';
 
 const rate = 48000;
 const blockFrames = 128;

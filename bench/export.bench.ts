@@ -1,7 +1,8 @@
 import { runInBrowser } from './browser';
 import type { ExportSpeed } from './pages/export';
-import { minutes, rawInput, timeCommand } from './recording';
+import { minutes } from './recording';
 import type { BenchEntry } from './run';
+import { rawInput, timeCommand } from './time-command';
 
 export const exportFiles: BenchEntry = {
   name: 'Export ten minutes of stereo as a file',

@@ -1,8 +1,8 @@
 import { runInBrowser } from './browser';
 import type { FormatSpeed } from './pages/formats';
 import type { OpenSpeed } from './pages/open';
-import { rawInput, timeCommand } from './recording';
 import type { BenchEntry } from './run';
+import { rawInput, timeCommand } from './time-command';
 
 export const openFormats: BenchEntry = {
   name: 'Open ten minutes of stereo, and a song of four, in each format',

@@ -1,6 +1,7 @@
 import { makeDsp } from '../tests/built-dsp';
-import { asFloats, frames, minute, rate, rawInput, timeCommand } from './recording';
+import { asFloats, frames, minute, rate } from './recording';
 import { type BenchEntry, bestOf } from './run';
+import { rawInput, timeCommand } from './time-command';
 
 const dsp = makeDsp();
 const { x } = dsp;

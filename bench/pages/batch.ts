@@ -3,18 +3,13 @@ import { batchOutputNames } from '../../src/analysis/batch/output-names';
 import { batchItemBytes, processBatchItem } from '../../src/analysis/batch/process-item';
 import { runBatch } from '../../src/analysis/batch/run-batch';
 import { normalizeBatchExportSettings } from '../../src/files/export/batch-settings';
-import { writeWav } from '../../src/files/formats/wav-file';
+import { makeSong } from '../recording';
 
-const sampleRate = 44100;
 const songs = 16;
 
 /** Converts songs of three minutes to MP3. Returns the time in seconds. */
 export async function run(): Promise<number> {
-  const samples = Float32Array.from(
-    { length: 180 * sampleRate },
-    (_, i) => 0.4 * Math.sin(i * 0.03) + 0.1 * (Math.random() - 0.5),
-  );
-  const song = writeWav({ channels: [samples, samples], sampleRate, bitDepth: 16 });
+  const song = makeSong();
   const { items } = addBatchItems(
     [],
     Array.from({ length: songs }, (_, i) => ({ type: 'local', file: new File([song], `${i}.wav`) })),

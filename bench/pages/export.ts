@@ -2,9 +2,7 @@ import { SampleChannel } from '../../src/audio/samples';
 import { encodeAudio } from '../../src/files/export/encode-audio';
 import type { ExportFormatId } from '../../src/files/export/export-formats';
 import { defaultExportOptions } from '../../src/files/export/export-options';
-
-const sampleRate = 48000;
-const seconds = 600;
+import { asFloats, minute, minutes, rate } from '../recording';
 
 export interface ExportSpeed {
   readonly format: ExportFormatId;
@@ -14,19 +12,19 @@ export interface ExportSpeed {
   readonly maxFrameMs: number;
 }
 
-/** Exports ten minutes of stereo in each format with a built-in encoder. */
+/** Exports the recording in each format with a built-in encoder. */
 export async function run(): Promise<ExportSpeed[]> {
-  const minute = SampleChannel.fromSamples(
-    Float32Array.from({ length: 60 * sampleRate }, (_, i) => 0.4 * Math.sin(i * 0.03) + 0.1 * Math.random()),
-  );
-  const channel = minute.concat(...Array(seconds / 60 - 1).fill(minute));
+  const channels = minute.map((samples) => {
+    const channel = SampleChannel.fromSamples(asFloats(samples));
+    return channel.concat(...Array(minutes - 1).fill(channel));
+  });
   const results: ExportSpeed[] = [];
   for (const format of ['wav', 'flac', 'mp3'] as const) {
-    const options = defaultExportOptions({ sampleRate, channels: 2, bitDepth: 24 }, format);
+    const options = defaultExportOptions({ sampleRate: rate, channels: 2, bitDepth: 24 }, format);
     const frames = measureFrames();
     const start = performance.now();
-    await encodeAudio({ sampleRate, channels: [channel, channel] }, options);
-    const speed = (seconds * 1000) / (performance.now() - start);
+    await encodeAudio({ sampleRate: rate, channels }, options);
+    const speed = (60_000 * minutes) / (performance.now() - start);
     results.push({ format, speed, maxFrameMs: frames.stop() });
   }
   return results;
