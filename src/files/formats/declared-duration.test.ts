@@ -46,6 +46,18 @@ test.runIf(hasTools('ffmpeg'))('an MP4 recording ends where it was trimmed', asy
   expect(await readDeclaredDuration(file, track!, last!)).toEqual({ end: 1 });
 });
 
+test.runIf(hasTools('ffmpeg')).each(['flac', 'pcm_s16le'])(
+  'a short last packet of a lossless codec is not padding: %s',
+  async (codec) => {
+    const tone = ['-f', 'lavfi', '-i', 'sine=duration=0.5', '-c:a', codec, '-strict', '-2'];
+    const format = codec === 'flac' ? 'mp4' : 'mov';
+    const file = new Blob([runTool('ffmpeg', [...tone, '-f', format, 'OUT'])]);
+    const track = await openTrack(file, watcher);
+    const last = await new EncodedPacketSink(track!).getPacket(Number.POSITIVE_INFINITY);
+    expect((await readDeclaredDuration(file, track!, last!)).padding ?? 0).toBe(0);
+  },
+);
+
 test('an MP4 file with several edits is not cut after the first one', () => {
   const numbers = (...values: number[]) => {
     const bytes = new ByteWriter('big-endian');

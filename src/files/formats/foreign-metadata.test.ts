@@ -180,6 +180,12 @@ test('preserves full dates and additional artists while the field is unchanged',
   expect(buildId3Tag({ year: '2021' }, 0, again)).toEqual(buildId3Tag({ year: '2021' }));
 });
 
+test('prefers the date with a time if an ID3 tag has two', () => {
+  const dates = [part('id3v2.4', 'TDAT', '\x000405'), part('id3v2.4', 'TDRC', '\x002020-05-04T12:30')];
+  const foreign = readForeignTags(buildId3Tag({}, 0, dates)!);
+  expect(latin1Text(buildVorbisComment({ year: '2020' }, '', foreign))).toContain('DATE=2020-05-04T12:30');
+});
+
 test('preserves separate artists unless the text is changed', () => {
   const artists = buildBox(
     '©ART',
